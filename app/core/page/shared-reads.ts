@@ -33,6 +33,22 @@ export function dropSharedReads(): void {
   reads.clear();
 }
 
+/** How often a write of this window began or ended. */
+let writes = 0;
+function noteWrite(): void {
+  writes += 1;
+  dropSharedReads();
+}
+
+/** Reads what a save may overtake: an answer from before it, which comes after it, would show what was. */
+export async function readAfterWrites<Answer>(read: () => Promise<Answer>): Promise<Answer> {
+  for (let tries = 1; ; tries += 1) {
+    const before = writes;
+    const answer = await read();
+    if (writes === before || tries === 3) return answer;
+  }
+}
+
 function forgetLater(address: string, read: Read): void {
   const forget = (): void => {
     setTimeout(() => {
@@ -53,8 +69,8 @@ wrap('fetch', 'shared reads', (before) => async (input, init) => {
   const address = input instanceof Request ? input.url : String(input);
   const method = (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase();
   if (method !== 'GET') {
-    dropSharedReads();
-    return before(input, init).finally(dropSharedReads);
+    noteWrite();
+    return before(input, init).finally(noteWrite);
   }
   if (!isShared(address)) return before(input, init);
   const known = reads.get(address);

@@ -378,6 +378,20 @@ test('a change of what one card alone shows redraws that card, any other the who
   await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
 });
 
+test('an answer from before a save, which comes after it, doesn’t show what was', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6)]);
+  const { type, id, record } = on._entityDetailState!;
+  const [path, early] = [`GET /api/entity/${type}/${id}`, Promise.withResolvers<object>()];
+  answers[path] = () => early.promise;
+  const reading = on._entityReloadRecord();
+  answers[path] = { ok: true, record: { ...record, name: 'Ran' } };
+  answers['POST /api/entity/boat'] = { ok: true };
+  await fetch('/api/entity/boat', { method: 'POST', body: '{}' });
+  early.resolve({ ok: true, record });
+  await reading;
+  expect(on._entityDetailState?.record['name']).toBe('Ran');
+});
+
 test('what the reader unfolded in a card stays open when it is drawn anew, by itself or with its page', async () => {
   let touches = 1;
   const fold = (name: string, count: number): Html => html`<details><summary>${name} ${count}</summary>${count}</details>`;

@@ -1,10 +1,15 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { readAfterWrites } from '#core/page/shared-reads.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { noRecord, oneRecord } from '#book/records/shared/record-routes.ts';
 
+const askFor = (type: string, id: string): Promise<{ ok: true; record: AnyRecord } | Refused> =>
+  readAfterWrites(() => ask(oneRecord, { type: type as TableName, id }));
+
 export async function readRecord(type: string, id: string): Promise<AnyRecord | undefined> {
-  const answer = await ask(oneRecord, { type: type as TableName, id });
+  const answer = await askFor(type, id);
   return answer.ok ? answer.record : undefined;
 }
 
@@ -12,7 +17,7 @@ export async function readRecord(type: string, id: string): Promise<AnyRecord | 
 export async function _entityReloadRecord(): Promise<void> {
   const state = on._entityDetailState;
   if (!state) return;
-  const answer = state.scope === 'room' ? undefined : await ask(oneRecord, { type: state.type as TableName, id: state.id });
+  const answer = state.scope === 'room' ? undefined : await askFor(state.type, state.id);
   if (on._entityDetailState !== state) return;
   if (answer && !answer.ok && answer.error === noRecord) return on._openEntityPage(state.type, state.id);
   if (answer?.ok) state.record = answer.record;
