@@ -42,9 +42,10 @@ function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): bo
   return Boolean(answered && wasSettled(answered));
 }
 
-/** Whether a draft was written to somebody who was deleted since. */
+/** Whether a draft was written to somebody who was deleted since. Its link to them goes a moment after they do. */
 function isToNobody({ store }: App, { contactId, entityType, entityId }: EmailSend & { entityType?: string; entityId?: string }): boolean {
-  return !contactId && Boolean(entityId) && (entityType === 'contact' || entityType === 'lead') && !store.get(entityType, entityId!);
+  if (!entityId || (contactId && contactId !== entityId)) return false;
+  return (entityType === 'contact' || entityType === 'lead') && !store.get(entityType, entityId);
 }
 
 /** Those that still make sense: none to a person whom a sequence writes to by now, or who may not be written to any more. */
