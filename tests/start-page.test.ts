@@ -45,6 +45,8 @@ test('Start opens what is typed without AI, leaves questions to the assistant, a
 
   await button(page, 'Start').click();
   await stage.getByText('3 tasks · 3 due today').click();
+  // Nobody names a task by its number before it is shown.
+  await stage.getByText('Three', { exact: true }).waitFor();
   await type('tomorrow 1 3');
   await stage.getByText('Tomorrow: Three').waitFor();
   const moved = (await (await app.request('/api/entity/activity/t2')).json()) as { record: { dueDate: string } };
