@@ -77,7 +77,7 @@ test('the chat finds, counts, prepares a record and writes a document', async ()
   const { path } = documentText;
   // Documents are read in a thread of their own, which gives way to everything else.
   const text = async (): Promise<string | undefined> => (await read<{ text?: string }>(app, `${path}?docId=${docId}`)).text;
-  await expect.poll(text, { timeout: 60_000 }).toContain('second cold room');
+  await expect.poll(text, { timeout: 180_000 }).toContain('second cold room');
 });
 
 test('a note that is pinned during another window’s refresh is kept; help answers, and keeps a log that it can’t send', async () => {

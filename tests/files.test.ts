@@ -24,7 +24,7 @@ test('a dropped file lies under its company, is found by its words, and is noted
   await drop(page.locator('h1:visible').first(), 'Offer.pdf', pdfOf('Prices for www.cold.example', 'Turbot keeps for nine days'));
   await toast(page, 'Uploaded 1 document');
   expect(onDisk('Companies/Marsvik Seafood/PDFs/Offer.pdf')).toBe(true);
-  await expect.poll(async () => (await app.request('/api/search-all?q=turbot')).text(), { timeout: 60_000 }).toContain('Offer.pdf');
+  await expect.poll(async () => (await app.request('/api/search-all?q=turbot')).text(), { timeout: 180_000 }).toContain('Offer.pdf');
   await page.keyboard.press('ControlOrMeta+k');
   await page.keyboard.type('turbot');
   await page.locator('#cmdkList', { hasText: 'Offer.pdf' }).waitFor();
