@@ -65,7 +65,12 @@ test('a notice names the window that made all writes to a table, as long as its 
   const events = await openWindow(app);
   const ask = (window: string, sent: object): Promise<Response> =>
     app.request(save.path, { method: 'POST', headers: { 'x-zv-window': window }, body: JSON.stringify(sent) });
+  // However long the requests take, their writes are told together.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   await Promise.all([ask('one', { table: 'lead' }), ask('one', { table: 'company' }), ask('two', { table: 'company' })]);
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
   expect((await events.next()).value).toEqual({ type: 'data', tables: { lead: 1, company: 2 }, by: { lead: 'one' } });
   await (await ask('one', { table: 'lead', wait: true })).text();
   await new Promise((done) => setTimeout(done, 50));

@@ -158,7 +158,7 @@ test('an approval of what could not be done is not told as done', async () => {
   refusal = { ok: true, results: [{ type: 'send_template', ok: false, note: 'they have no email address' }] };
   // A press right after another counts as its second half.
   const press = (): Promise<string> => on._autoPendingAct('p1', false).then(() => text('#toasts'));
-  await expect.poll(press, { timeout: 3000 }).toMatch(/Could not run they have no email address/);
+  await expect.poll(press).toMatch(/Could not run they have no email address/);
 });
 
 test('what one rule asks of many records takes one yes, and stands together', async () => {

@@ -67,7 +67,7 @@ test('who was renamed to tell them apart is no duplicate any more, and only who 
   await app.store.remove('company', 'c4');
   // The counts elsewhere go by the stored rows, and follow by themselves.
   const pending = () => app.store.find('automation_pending', { status: 'pending' });
-  await expect.poll(pending, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(pending).toHaveLength(1);
   const [birch] = await pending();
   expect(await app.api(settleApproval, { op: 'pending', id: birch!.id })).toMatchObject({ merged: { count: 1 } });
 });

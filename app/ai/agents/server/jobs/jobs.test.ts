@@ -381,7 +381,7 @@ test('whom the user wrote to since a meeting needs no plain thank-you', async ()
   await app.store.remove('email', 'own');
   expect(await app.runFor('after_meeting')).toMatchObject([{ preview: { to: 'ann@harlow.example' } }]);
   await app.receive('later', 0, { ...sent, date: new Date(app.now() + 1000).toISOString() });
-  await expect.poll(() => app.use(proposals).pending(), { timeout: 8000 }).toEqual([]);
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
 });
 
 test('a recap goes to nobody who declined the meeting', async () => {

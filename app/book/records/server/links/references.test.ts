@@ -116,7 +116,7 @@ test('a record that was written with the name of another is joined to it, howeve
   await app.store.put(tableName('project'), { id: 'j1', name: 'Pier 3' });
   for (const [id, project] of Object.entries({ o1: 'pier 3', o2: 'Pier 4' }))
     await app.store.put(order, Object.assign({ id }, { project }));
-  await expect.poll(() => app.store.getLinked('j1'), { timeout: 5000 }).toEqual(['o1']);
+  await expect.poll(() => app.store.getLinked('j1')).toEqual(['o1']);
   expect(app.store.get(order, 'o1')).toMatchObject({ project: 'Pier 3', projectRef: 'project:j1' });
 });
 

@@ -273,7 +273,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   // The page still has her on its waiting list once a guest who gave up a seat later is known there: she is at the door once.
   await app.store.patch('lead', lead!.id, { status: 'unregistered' });
   const onPage = world.cloud.db.prepare('SELECT status FROM event_registrations WHERE name = ?').pluck();
-  await expect.poll(() => onPage.get('Cy Fir'), { timeout: 10_000 }).toBe('unregistered');
+  await expect.poll(() => onPage.get('Cy Fir')).toBe('unregistered');
   expect(onPage.get('Di Elm')).toBe('waitlist');
   expect(mailTo('el@elm.example')).toContain('?ref=el');
   expect(mailTo('el@elm.example')).not.toContain('?ref=bo');
