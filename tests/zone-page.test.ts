@@ -86,6 +86,7 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
 
   await elin.getByLabel('Ask a question here').fill('=HYPERLINK("https://evil.example")');
   await press(elin, 'Ask a question');
+  await shows(elin, 'Sent — answers land right here.');
   await elin.getByLabel('Agree the layout').check();
   await zone.change({
     title: 'Two cold rooms',
@@ -587,13 +588,15 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   // Where Excel is installed, a browser names this type.
   await page.setInputFiles('[type="file"]', { name: 'Prices.csv', mimeType: 'application/vnd.ms-excel', buffer: Buffer.from('a,b') });
   await shows(page, 'Prices.csv');
+  // What is sent while the last thing is still on its way may overtake it.
+  const titled = ({ formTitle, label }: Act): string => formTitle ?? label ?? '';
   await expect
-    .poll(() => zone.acts('form', 'drop'))
+    .poll(async () => (await zone.acts('form', 'drop')).toSorted((a, b) => titled(a).localeCompare(titled(b))))
     .toMatchObject([
-      { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
-      { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
       { label: 'PLAN.PDF', about: 'account:Comp-1' },
       { label: 'Prices.csv', mime: 'text/csv' },
+      { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
+      { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
     ]);
   expect(await page.evaluate('[location.hash, document.documentElement.scrollWidth]')).toEqual(['#p=acct-Comp-1', 375]);
 

@@ -24,6 +24,8 @@ type Said =
   | { t: 'focus'; to: string; window: string };
 
 const answerMs = 300;
+/** A window that is there but busy, as on a slow computer, may answer this late. */
+const longestAnswerMs = 5000;
 const own = crypto.randomUUID();
 const peers = new Map<string, Peer>();
 const waiting = new Map<string, (taken: boolean) => void>();
@@ -84,12 +86,21 @@ function forget(window: string): void {
   if (peers.delete(window)) listener.peersChanged();
 }
 
+/** Each window holds a lock of this name for as long as it lives. */
+const lifeOf = (window: string): string => `zovira-window ${window}`;
+
+async function lives(window: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some(({ name }) => name === lifeOf(window));
+}
+
 /** Makes this window known to the others; once is enough. */
 export function joinBus(given: Listener): void {
   if (channel) return;
   listener = given;
   channel = new BroadcastChannel('zovira-windows');
   channel.onmessage = ({ data }: MessageEvent<Said>) => hear(data);
+  void navigator.locks.request(lifeOf(own), () => new Promise(() => {}));
   addEventListener('focus', () => {
     usedAt = Date.now();
     announce();
@@ -112,7 +123,10 @@ export async function _zvBusSend(roles: string[], msg: OpenRequest): Promise<boo
   const mid = `m${randomText(7)}`;
   const answered = new Promise<boolean>((done) => {
     waiting.set(mid, done);
-    setTimeout(done, answerMs, false);
+    setTimeout(async () => {
+      if (await lives(target.window)) setTimeout(done, longestAnswerMs - answerMs, false);
+      else done(false);
+    }, answerMs);
   });
   try {
     say({ t: 'open', to: role, window: target.window, mid, msg });
