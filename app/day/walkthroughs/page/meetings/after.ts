@@ -58,21 +58,19 @@ function side(title: string, whose: string, steps: readonly Step[]): Html {
   return html`<section>${kit.lbl(title)}${steps.length ? html`<ul class="wiz-what">${steps.map(one)}</ul>` : kit.help(`Nothing said for ${whose}.`)}</section>`;
 }
 
-/** Without a recording or a note there is nothing to read, and a note can still be written. */
-function offerNote({ via, aiError, meeting }: AfterView, { recap, plan, ourSteps, theirSteps }: Plan): Html | false {
-  const isBlank = via !== 'ai' && !aiError && !recap && ![plan, ourSteps, theirSteps].some(({ length }) => length);
-  return (
-    isBlank &&
-    html`<p class="wiz-beside">Nothing was written about this meeting. Note what happened, then read it again. ${kit.chip('Add a note', call('_zvMeetingNote', meeting.id))}</p>`
-  );
-}
+/** Without a recording or a note there was nothing to read. */
+const isBlank = ({ via, aiError }: AfterView, { recap, plan, ourSteps, theirSteps }: Plan): boolean =>
+  via !== 'ai' && !aiError && !recap && ![plan, ourSteps, theirSteps].some(({ length }) => length);
 
 function readOf(d: AfterView, read: Plan): Html {
   const { recap, plan, ourSteps, theirSteps, pricing } = read;
-  const line = [meetingWhen(d.meeting.when), d.company?.name, `read ${on._zvSigAgo(d.at)} from ${sourceOf(d)}`].filter(Boolean).join(' · ');
+  const held = [meetingWhen(d.meeting.when), d.company?.name].filter(Boolean).join(' · ');
+  const again = kit.chip('Read it again', call('_zvsAmRead'));
+  if (isBlank(d, read))
+    return html`<p class="wiz-beside muted">${held}</p>
+      <p class="wiz-beside">Nothing was written about this meeting. Note what happened, then read it again. ${kit.chip('Add a note', call('_zvMeetingNote', d.meeting.id))}${again}</p>`;
   const priced = pricing.send ? ' They’re expecting it — it goes in the thank-you.' : '';
-  return html`<p class="wiz-beside muted">${line} ${kit.chip('Read it again', call('_zvsAmRead'))}</p>
-    ${offerNote(d, read)}
+  return html`<p class="wiz-beside muted">${held} · read ${on._zvSigAgo(d.at)} from ${sourceOf(d)} ${again}</p>
     ${recap && html`<p>${recap}</p>`}
     ${plan.length > 0 && html`${kit.lbl('The plan from here')}<ol class="wiz-what numbered">${plan.map((one) => html`<li>${one}</li>`)}</ol>`}
     <div class="wiz-sides">${side('Your side', 'your side', ourSteps)}${side('Their side', 'their side', theirSteps)}</div>

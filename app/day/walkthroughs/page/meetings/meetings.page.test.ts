@@ -63,8 +63,11 @@ test('a deal that a meeting has won is closed with its reason, and not before th
   expect(sentTo('/api/opportunities')).toMatchObject([{ oppId: 'o1', updates: { wonReason: 'The best service' } }]);
 });
 
-test('a prep that failed leaves no empty note behind', async () => {
+test('a prep that failed leaves nobody prepared, and no empty note behind', async () => {
   await on._zvOpenMeetingPrep({ type: 'company', id: 'c1', name: 'Harlow' });
+  await on._zvsMpKeep();
+  expect(document.querySelector('.wiz-error')?.textContent).toContain('no prep was written');
+  on._zvsMpKeepSet('task', true);
   await on._zvsMpKeep();
   expect(sentTo('/api/start/meeting-prep/save')).toMatchObject([{ id: 'c1', prep: '' }]);
 });
@@ -109,6 +112,7 @@ test('a meeting of which nothing was written offers a note', async () => {
   answers['GET /api/meetings/after'] = { ...read, via: 'transcript', aiError: '', plan: { ...read.plan, recap: '' } };
   await on._zvOpenAfterMeeting('m1');
   await expect.poll(() => document.body.textContent).toContain('Nothing was written about this meeting.');
+  expect(document.querySelector('#zvStartStage')!.textContent).not.toMatch(/read .* from|Nothing said/);
   answers['GET /api/meetings/after'] = read;
   await on._zvOpenAfterMeeting('m1');
   await expect.poll(() => document.body.textContent).not.toContain('Nothing was written about this meeting.');

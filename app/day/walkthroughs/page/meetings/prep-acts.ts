@@ -24,7 +24,7 @@ import type { Chosen, PrepState, ShownPrep } from './prep-state.ts';
 import { flow, readMeetings } from './prep.ts';
 
 const idle = { busy: false, busyText: '' };
-const holdsText = (prep: ShownPrep | null): prep is ShownPrep => prep?.sections.some(({ text }) => text.trim()) === true;
+const holdsText = (prep: ShownPrep | null | undefined): prep is ShownPrep => prep?.sections.some(({ text }) => text.trim()) === true;
 
 /** The state when a new piece of work may begin. */
 function free(): PrepState | undefined {
@@ -125,7 +125,8 @@ async function write(state: PrepState, prompts?: string[]): Promise<void> {
 
 async function show(state: PrepState, o: Partial<Chosen>): Promise<void> {
   flow.update(state, { ...idle, o, docError: '', docNote: '' });
-  await loadDocument(state);
+  // Each prompt that failed says why in its place.
+  if (holdsText(o.prep)) await loadDocument(state);
 }
 
 /** The prompts as they are ticked, saved or not. */
@@ -247,6 +248,7 @@ export function _zvsMpKeep(): Promise<void> {
     // A prompt that failed has a name and nothing to keep.
     const written = (o.prep?.sections ?? []).filter(({ text: said }) => said.trim());
     const text = o.doc?.text ?? written.map(({ name, text: said }) => `${name}\n${said}`).join('\n\n');
+    if (keep.note && !text && !keep.task) return 'There is nothing to keep: no prep was written.';
     const { type = '', id = '', title = '', when = '', meetingId = '' } = o;
     return partsOf(await ask(keepPrep, { type, id, title, when, meetingId, task: keep.task, prep: keep.note ? text : '' }));
   });

@@ -108,7 +108,7 @@ const flow = _zvsWizFlow<State>({
       draw: ({ o }) =>
         whatHappens([
           `Your target ${o.wasSet ? 'becomes' : 'is set to'} ${fullMoney(sumOf(o.amount))} a ${o.period}.`,
-          'Your morning brief and the home page show how far you are, and what is needed a day.',
+          'Your morning brief shows how far you are and what is needed a day; Pipeline shows it above your deals.',
           payFields.some(({ key }) => o[key]) && 'Your pay is worked out beside it.',
           'You can change all of it here or in Settings.',
         ]),

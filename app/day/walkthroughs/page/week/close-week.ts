@@ -100,7 +100,10 @@ function dealBlock({ id, name, company, stage, why, hasTask }: QuietDeal, { on: 
 
 function dealsStep({ o: { d, next } }: State): Html {
   if (!d.stalling.length) return kit.help('No deal has gone quiet.');
-  return html`${d.stalling.map((deal) => dealBlock(deal, next[deal.id]!))}${more(d.stalling.length, d.week.stalling, 'deals')}`;
+  const all =
+    d.stalling.length > 1 &&
+    html`<div class="wiz-chips">${kit.chip('Tick all', call('_zvsCwNextAll', true))}${kit.chip('Untick all', call('_zvsCwNextAll', false))}</div>`;
+  return html`${all}${d.stalling.map((deal) => dealBlock(deal, next[deal.id]!))}${more(d.stalling.length, d.week.stalling, 'deals')}`;
 }
 
 function lastStep({ o }: State): Html {
@@ -158,6 +161,11 @@ export function _zvsCwNext<Key extends keyof NextStep>(dealId: string, key: Key,
     const step = o.next[dealId];
     if (step) step[key] = given;
   }, key === 'on');
+}
+export function _zvsCwNextAll(isOn: boolean): void {
+  flow.change(({ o }) => {
+    for (const step of Object.values(o.next)) step.on = isOn;
+  });
 }
 
 export function _zvsCwGo(): Promise<void> {
