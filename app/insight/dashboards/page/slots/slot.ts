@@ -26,6 +26,8 @@ function styleOf(widget: SlotWidget): string {
     'align-content': verticalAlign && aligned[verticalAlign],
     color: textColor,
     background: bgColor,
+    // The words on it are as dark or light as it asks for, whatever the theme.
+    '--ground': bgColor !== 'transparent' && bgColor,
   };
   return Object.entries(given)
     .flatMap(([name, value]) => (value && plainValue.test(value) ? `${name}:${value}` : []))

@@ -87,12 +87,12 @@ const isMissing = (value: unknown): boolean => value === undefined || value === 
 
 export function _spListHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
   if (!rows.length) return empty({ text: 'No matching records.' });
-  const [first = '', ...others] = columns;
+  // The two names of a person are one title.
+  const inTitle = columns[0] === 'firstName' && columns[1] === 'lastName' ? 2 : 1;
   return html`${rows.map((record) => {
-    const facts = others
-      .filter((key) => !isMissing(record[key]) && record[key] !== '')
-      .map((key) => `${_spColLabel(type, key)}: ${factOf(key, record[key])}`);
-    const title = isMissing(record[first]) ? '(untitled)' : factOf(first, record[first]);
+    const told = columns.map((key) => (isMissing(record[key]) ? '' : factOf(key, record[key])));
+    const title = told.slice(0, inTitle).filter(Boolean).join(' ') || '(untitled)';
+    const facts = told.flatMap((text, at) => (at >= inTitle && text ? `${_spColLabel(type, columns[at]!)}: ${text}` : []));
     return row({ title, detail: facts.join(' · '), press: call('_openEntityPage', type, record.id) });
   })}`;
 }

@@ -76,6 +76,8 @@ test('a query card shows its rows as text, and its count once', async () => {
   expect(on._spListHtml(rows, ['a', 'b'], 'company').text).toContain('(untitled)');
   const deal = { id: 'd', name: 'Fish', amount: 176900, createdAt: '2024-11-09T11:02:00.000Z' };
   expect(on._spListHtml([deal], ['name', 'amount', 'createdAt'], 'opportunity').text).toMatch(/\$176,900 · .*Nov 9, 2024/);
+  const person = { id: 'p', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer' };
+  expect(on._spListHtml([person], ['firstName', 'lastName', 'jobTitle'], 'contact').text).toMatch(/Dana Castell[^]*: Buyer/);
   const lead = { id: 'l', name: 'Ann', status: 'waitlist', source: 'list-import', optIn: true };
   for (const draw of [on._spListHtml, on._spTableHtml]) {
     expect(draw([lead], ['name', 'status', 'source', 'optIn'], 'lead').text).toMatch(/Waitlist[^]*List import[^]*Yes/);
