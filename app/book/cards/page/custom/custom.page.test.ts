@@ -129,6 +129,17 @@ test('a tick counts for the item that is seen, though others have added one befo
   });
 });
 
+test('an item is added to the one before it, though the record was read again before that one was stored', async () => {
+  const add = (text: string): void =>
+    on._ccClAdd(Object.assign(document.createElement('input'), { value: text }), 'cc_fields', 'b1', 'opportunity', 'd-1', 'steps');
+  const asStored = structuredClone(on._entityDetailState!.record);
+  add('Write');
+  on._entityDetailState!.record = asStored;
+  add('Meet');
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(2));
+  expect(sent('/api/entity/field-value')[1]).toMatchObject({ value: [{ t: 'Call' }, { t: 'Write' }, { t: 'Meet' }] });
+});
+
 test('an item whose save failed goes with the next one', async () => {
   const add = (text: string): void =>
     on._ccClAdd(Object.assign(document.createElement('input'), { value: text }), 'cc_fields', 'b1', 'opportunity', 'd-1', 'steps');

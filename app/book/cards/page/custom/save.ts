@@ -13,6 +13,14 @@ function storedBefore(list: unknown[] | undefined): unknown[] | undefined {
   return earlier ? storedBefore(earlier) : list;
 }
 
+/** The lists that are on their way to the server, by their field: the record may be read again before they are there. */
+const underWay = new Map<string, unknown[]>();
+const fieldOf = (type: string, id: string, key: string): string => `${type} ${id} ${key}`;
+
+export function listUnderWay(type: string, id: string, key: string): unknown[] | undefined {
+  return underWay.get(fieldOf(type, id, key));
+}
+
 /**
  * Stores one field of a record, one save after another, and says when that fails. Only the record it was sent for gets the
  * value. A list comes with what it held before the change.
@@ -22,11 +30,14 @@ export async function storeValue(entityType: string, entityId: string, key: stri
     ask(saveFieldValue, { entityType: entityType as TableName, entityId, key, value, before: storedBefore(before) }),
   );
   last = saved;
+  const field = fieldOf(entityType, entityId, key);
+  if (Array.isArray(value)) underWay.set(field, value);
   const answer = await saved;
+  const isLatest = underWay.get(field) === value && underWay.delete(field);
   if (!answer.ok) showToast({ kind: 'error', title: answer.error || 'Could not save' });
   if (!answer.ok && before && Array.isArray(value)) unsaved.set(value, before);
   const open = answer.ok && openRecord(entityType, entityId);
   // A list that was changed again meanwhile is sent again too.
-  if (open && (!before || open.record[key] === value)) open.record[key] = answer.value ?? value;
+  if (open && (!before || isLatest || open.record[key] === value)) open.record[key] = answer.value ?? value;
   return answer.ok;
 }

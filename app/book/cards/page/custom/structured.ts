@@ -4,7 +4,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { Block } from '../../shared/custom-card.ts';
 import { openRecord } from './registry.ts';
-import { storeValue } from './save.ts';
+import { listUnderWay, storeValue } from './save.ts';
 
 export interface Item {
   t: string;
@@ -52,7 +52,7 @@ function change<List extends unknown[]>(
 ): void {
   const open = openRecord(type, id);
   if (!open) return;
-  const before = open.record[key] || [];
+  const before = listUnderWay(type, id, key) ?? (open.record[key] || []);
   const list = read(before);
   if (edit(list) === false) return;
   open.record[key] = list;
