@@ -80,8 +80,8 @@ export interface Note extends BaseRecord {
   aiRead?: string;
 }
 
-/** A note that bears one of these was written by the app, an import, the reader of a page or a colleague, and not by the user. */
-export const notByUser = ['system', 'imported', 'sentBy', 'readerName', 'syncedFromInstall'] as const;
+/** A note that bears one of these was written by the app, an AI, an import, the reader of a page or a colleague, and not by the user. */
+export const notByUser = ['system', 'promptName', 'imported', 'sentBy', 'readerName', 'syncedFromInstall'] as const;
 
 /** Older notes keep their words under other names. */
 export function textOf({ text, content, body }: Pick<Note, 'text' | 'content' | 'body'>): string {

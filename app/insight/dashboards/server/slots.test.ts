@@ -44,3 +44,9 @@ test('open deals count by the chance of their stage, and every figure can be tol
   for (const q of Object.keys(slotStats)) expect(await app.api(slotData, { q }), q).toMatchObject({ ok: true });
   expect(await app.api(slotData, { q: 'constructor' })).toMatchObject({ ok: false });
 });
+
+test('the notes of the week are those that the user wrote, and no answers of an AI', async () => {
+  await app.store.put('note', { id: 'Note-1', text: 'Two rooms more.' });
+  await app.store.put('note', { id: 'Note-2', text: 'A steady owner.', kind: 'ai_summary', promptName: 'In a line' });
+  expect(await app.api(slotData, { q: 'notes_week' })).toEqual({ ok: true, value: 1 });
+});
