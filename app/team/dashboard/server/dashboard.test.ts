@@ -349,6 +349,13 @@ test('a deal that was made and won in the same month is one deal in its stage', 
   expect(panel).toMatchObject({ createdN: 1, advancedN: 1, stages: [{ stage: 'Closed Won', n: 1, amount: 100 }] });
 });
 
+test('a deal that was brought in from elsewhere advances with its first move', async () => {
+  const app = await start();
+  await app.store.put('opportunity', { id: 'o1', name: 'A', companyId: 'Comp-1', stage: 'Qualified' });
+  await app.store.patch('opportunity', 'o1', { stage: 'Proposal' });
+  expect(await app.api(routes.managerNumbers, {})).toMatchObject({ reps: [{ opsNew: 1, opsAdvanced: 1 }] });
+});
+
 test('work with a partner counts and names them, but none with one of the private life', async () => {
   const app = await start();
   const { store } = app;

@@ -88,7 +88,11 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
       closeDate: _cfDayOf(text(row.closeDate)),
       closedAt: outcome === 'open' ? 0 : (_tsWonAt(deal) ?? 0),
       outcome,
-      moves: history.slice(1).map(({ stage: to, at, from }, place) => ({ at: ms(at), from: from ?? history[place]?.stage ?? '', to })),
+      // A deal that was made here begins with the stage that it was made in; of one that was brought in, the first entry is a move.
+      moves: history.flatMap(({ stage: to, at, from: left }, place) => {
+        const from = left ?? history[place - 1]?.stage;
+        return from ? { at: ms(at), from, to } : [];
+      }),
     });
   });
   return deals;
