@@ -6,8 +6,9 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _oppStageOf, isClosing, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { wholeAmount } from '#book/records/shared/field-format.ts';
@@ -64,18 +65,20 @@ export function dayInWords(given: unknown, now: Date): string | null {
 
 const halfYear = 183 * 86_400_000;
 
-/** In December, a deal that closes "Jan 15" closes in the year to come. */
-function dealDay(given: unknown, now: Date): string | null {
+/** In December, a deal that closes "Jan 15" closes in the year to come; in January, one that is closed "Dec 30" did in the last. */
+function dealDay(given: unknown, now: Date, isClosed: boolean): string | null {
   const day = _oppDate(given, now) ?? dayInWords(given, now);
-  const isLongAgo = Boolean(day) && Date.parse(day!) < now.getTime() - halfYear;
-  return isLongAgo && !/\d{4}/.test(text(given)) ? _oppDate(given, new Date(now.getFullYear() + 1, 0, 1)) : day;
+  if (!day || /\d{4}/.test(text(given))) return day;
+  const inYear = (away: number): string | null => _oppDate(given, new Date(now.getFullYear() + away, 0, 1));
+  if (isClosed && day > localDay(now)) return inYear(-1) || day;
+  return Date.parse(day) < now.getTime() - halfYear ? inYear(1) : day;
 }
 
 /** The value as it is to be stored; undefined for one that the field can't hold. */
-function valueFor(field: string, value: unknown, now: Date): unknown {
+function valueFor(field: string, value: unknown, now: Date, isClosed: boolean): unknown {
   if (field === 'stage') return _oppStageOf(value) || undefined;
   if (field === 'amount') return wholeAmount(value);
-  if (field === 'closeDate' || field === 'nextStepDate') return dealDay(value, now) ?? undefined;
+  if (field === 'closeDate' || field === 'nextStepDate') return dealDay(value, now, isClosed && field === 'closeDate') ?? undefined;
   if (field !== 'probability') return typeof value === 'string' ? value.slice(0, 2000) : value;
   const written = text(value).replace(/ ?(?:%|percent)$/i, '');
   const share = Number(written || NaN) * (/^0?\.\d+$/.test(text(value)) ? 100 : 1);
@@ -93,12 +96,13 @@ export function readDealFields(input: Fields, stage: string | undefined, now: Da
     value,
     field: isOwnStatus(name, value) ? name : (_OPP_FIELDS.get(name.toLowerCase().replace(/[^a-z]/g, '')) ?? name),
   }));
-  const isLost = /lost/i.test(_oppStageOf(named.find(({ field }) => field === 'stage')?.value) || stage || '');
+  const becomes = _oppStageOf(named.find(({ field }) => field === 'stage')?.value) || stage || '';
+  const isLost = /lost/i.test(becomes);
   const updates: { [field: string]: unknown } = {};
   const refusals: string[] = [];
   for (const { name, value, field: mapped } of named) {
     const field = mapped || (isLost ? 'lostReason' : 'wonReason');
-    const read = valueFor(field, value, now);
+    const read = valueFor(field, value, now, isClosing(becomes));
     if (field !== 'contactId' && isAiProtected(field)) refusals.push(`${name} (protected)`);
     else if (read !== undefined) updates[field] = read;
     else refusals.push(`${field} "${cellText(value)}"${field === 'stage' ? ` (one of: ${OPP_STAGES.join(', ')})` : ''}`);

@@ -269,6 +269,8 @@ test('a deal takes what can be read of its fields', async () => {
     readDealFields({ closeDate }, '', new Date(2026, 11, 29)),
   );
   expect(inDecember.map(({ updates }) => updates['closeDate'])).toEqual(['2027-01-15', '2026-12-03', '2026-01-15', '2026-03-04']);
+  const inJanuary = ['Closed Won', 'Proposal'].map((stage) => readDealFields({ closeDate: 'Dec 30', stage }, '', new Date(2027, 0, 2)));
+  expect(inJanuary.map(({ updates }) => updates['closeDate'])).toEqual(['2026-12-30', '2027-12-30']);
   const shares = [0.6, '0.25', '60 percent', 5].map(
     (probability) => readDealFields({ probability }, '', new Date()).updates['probability'],
   );
