@@ -61,7 +61,7 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect([document.activeElement?.ariaLabel, texts('#actPeriodLabel')]).toEqual(['Thursday, January 15', ['January 2026']]);
   Object.assign(on._actState, { view: 'week', cursor: new Date(2025, 11, 30) });
   on._actRenderWeek();
-  expect(texts('#actPeriodLabel')).toEqual(['December 28, 2025 – January 3, 2026']);
+  expect(texts('#actPeriodLabel')).toEqual(['Dec 28, 2025 – Jan 3, 2026']);
 });
 
 test('while a slow calendar is read the others stay, and the page says so', async () => {

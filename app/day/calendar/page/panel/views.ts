@@ -70,6 +70,15 @@ export function _actRenderMonth(): void {
   );
 }
 
+const dayOfYear = new Intl.DateTimeFormat('en', { dateStyle: 'medium' });
+
+/** With two years to name, the months are short: the heading must keep its line. */
+function weekWords(start: Date, end: Date): string {
+  if (start.getFullYear() !== end.getFullYear()) return `${dayOfYear.format(start)} – ${dayOfYear.format(end)}`;
+  const until = end.getMonth() === start.getMonth() ? end.getDate() : monthAndDay(end);
+  return `${monthAndDay(start)} – ${until}, ${end.getFullYear()}`;
+}
+
 export function _actRenderWeek(): void {
   const [{ cursor }, byDay] = [_actState, _actBucket()];
   const [start, end] = [daysAfter(cursor, -cursor.getDay()), daysAfter(cursor, 6 - cursor.getDay())];
@@ -77,9 +86,7 @@ export function _actRenderWeek(): void {
     const chips = byDay.get(_actDateKeyLocal(day))?.map(_actEvChip) ?? html`<span class="cal-more">—</span>`;
     return cell(day, _ACT_WD[day.getDay()]?.slice(0, 3) ?? '', html`${chips}`);
   });
-  const from = end.getFullYear() === start.getFullYear() ? monthAndDay(start) : `${monthAndDay(start)}, ${start.getFullYear()}`;
-  const until = end.getMonth() === start.getMonth() ? end.getDate() : monthAndDay(end);
-  rewriteInto('actPeriodLabel', html`${from} – ${until}, ${end.getFullYear()}`);
+  rewriteInto('actPeriodLabel', html`${weekWords(start, end)}`);
   rewriteInto('actCalGrid', html`<div class="cal-week">${columns}</div>`);
 }
 
