@@ -17,8 +17,8 @@ async function request({ kind, name }: { kind: string; name: string }, cloud: Cl
   const to = cloud.setting('OWNER_EMAIL');
   if (!to) throw new Refusal(503, 'Nobody takes requests for keys here.');
   const row = { installId, kind, email, name, at: new Date(cloud.now()).toISOString() };
-  const isNew = !cloud.db.prepare('SELECT 1 FROM transport_key_requests WHERE installId = ? AND kind = ?').get(installId, kind);
-  if (!isNew) return { ok: true };
+  const known = cloud.db.prepare('SELECT 1 FROM transport_key_requests WHERE installId = ? AND kind = ? AND email = ?');
+  if (known.get(installId, kind, email)) return { ok: true };
   try {
     const text = `${name || email} <${email}> asks for a ${kind === 'lighthouse' ? 'PageSpeed' : 'OpenAI'} key.\n\nInstall: ${installId}`;
     await cloud.sendMail({ to, replyTo: email, subject: `A key for ${email}`, text });

@@ -223,7 +223,12 @@ test('each customer is written to in their own words, and whoever can’t be is 
 test('a request for a key waits until the owner has seen to it', async () => {
   await using world = await start();
   const [ann, ben, owner] = world.installs;
+  // Whoever knows an install id can't ask in its place.
+  const stranger = { email: 'mallory@oak.example', installId: idOf(ann) };
+  const proof = { ...stranger, token: world.cloud.callers.issue(stranger) };
+  await world.post(cloudPaths.transportProxyUrl, { op: 'keyRequest', ...proof, kind: 'openai', name: '' });
   for (const app of [ann, ben]) expect(await app.api(routes.requestKey, { kind: 'openai' })).toEqual({ ok: true });
+  expect(await owner.api(routes.keyRequests, {})).toMatchObject({ requests: [{ email: ann.loadConfig().userEmail }, {}] });
   expect(await owner.api(routes.resolveKeyRequest, { installId: idOf(ann) })).toEqual({ ok: true });
   expect(await owner.api(routes.keyRequests, {})).toMatchObject({ requests: [{ installId: idOf(ben) }] });
 });
