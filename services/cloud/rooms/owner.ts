@@ -15,7 +15,7 @@ import { sealPassword } from './gate.ts';
 import { tellOfChange } from './news.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
-import { colleaguesAnswers, leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
+import { colleaguesAnswers, leavePage, managersRoom, publishersOf, sharedRoom, takePart } from './shared-pages.ts';
 import {
   addAct,
   cutTo,
@@ -228,15 +228,19 @@ function marksOf({ db }: Cloud, token: string): ReaderMarks {
 
 function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, caller: Caller): Answer<'roomActivity'> {
   const { db } = cloud;
+  const found = findRoom(cloud, room);
+  const publishers = new Set(found && publishersOf(cloud, found));
+  /** Of those whom a request names, the ones who publish the page hear of it anyway. */
+  const asRead = ({ to, ...act }: Act): Act => ({ ...act, ...(to && { to: to.filter((one) => !publishers.has(one.toLowerCase())) }) });
   if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) sharedRoom(cloud, caller, room);
   const texts = db
     .prepare('SELECT act FROM room_acts WHERE room = ? AND at > ? ORDER BY at LIMIT ?')
     .pluck()
     .all(room, since, actsAtOnce + 1) as string[];
   return {
-    items: [...colleaguesAnswers(cloud, caller, room), ...texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act)],
+    items: [...colleaguesAnswers(cloud, caller, room), ...texts.slice(0, actsAtOnce).map((text) => asRead(JSON.parse(text) as Act))],
     more: texts.length > actsAtOnce,
-    build: findRoom(cloud, room)?.build,
+    build: found?.build,
     ...marksOf(cloud, room),
     oks: approvedFor(cloud, { token: room }),
   };

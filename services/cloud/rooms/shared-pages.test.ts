@@ -79,6 +79,13 @@ test('the reps of an organization feed one page of their manager, each their own
       .map((act) => isAnswered(act, zoneOf(ann))),
   ).toEqual([true]);
 
+  // A request names both, and neither reads that it went to the other alone.
+  await own!.ask('roomDelta', { kind: 'request', name: 'Mia', text: 'Bring the forecast', to: ['ann@quill.example', 'ben@quill.example'] });
+  for (const app of [ann, ben]) {
+    await pull(app, manager);
+    expect(zoneOf(app).activity?.find(({ kind }) => kind === 'request')?.to).toEqual([]);
+  }
+
   // The one who made the page leaves it, and the other's part stays.
   await ann.api(unpublishWorkZone, { id: ann.use(workZones).find(manager)!.id });
   expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{ name: 'Account of Ben' }] } } });

@@ -50,14 +50,16 @@ function logosOf({ sharedBy, companyName, logoMine, logoTheirs, siteLook }: Zone
 }
 
 function band(payload: ZonePayload): Html {
-  const { title, sharedBy, companyName, publishedAt, work } = payload;
+  const { title, sharedBy, companyName, publishedAt, work, team } = payload;
   const logos = !work && logosOf(payload);
-  const others = (work?.senders?.length ?? 1) - 1;
+  const others = work && team ? team.length - 1 : 0;
   const whose = sharedBy?.name && `Shared by ${sharedBy.name}${others > 0 ? ` and ${counted(others, 'colleague')}` : ''}`;
   const status = dotted(whose, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
-  const chips = [!work && companyName !== title && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map(
-    (words) => words && chip(words),
-  );
+  const chips = [
+    work?.demo && 'An example: its reps and deals are made up',
+    !work && companyName !== title && companyName,
+    zone.VIEWER?.name && `For ${zone.VIEWER.name}`,
+  ].map((words) => words && chip(words));
   return html`<section class="zp-band"><div class="zp-wrap">
     <div class="zp-title">
       <div><p class="zp-label">Shared workspace</p><h1>${title || 'Shared workspace'}</h1><p class="zp-note">${status}</p><div class="zp-row">${chips}</div></div>

@@ -13,6 +13,7 @@ import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { deleteZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { roomInbox, type RoomInbox } from '#zones/hub/shared/room-inbox.ts';
 import { planParts } from '#zones/hub/shared/work-forms.ts';
 import * as routes from '../shared/routes.ts';
 import { demoPlan } from '../shared/written.ts';
@@ -359,6 +360,8 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
   await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
   await app.api(routes.refreshWorkZones, {});
   expect(app.store.get('activity', taskId)).toMatchObject({ status: 'done' });
+  const { items = [] } = (await app.api(roomInbox, {})) as RoomInbox;
+  expect(items.flatMap(({ did, asks }) => (did?.startsWith('proposes') ? asks : []))).toEqual([false, false]);
 
   await app.store.put('contact', {
     id: 'A-gone',

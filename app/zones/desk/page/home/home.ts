@@ -72,7 +72,7 @@ function sentence({ type, name, text, label, did: done }: Need): Html {
 const staysOpen = ({ type }: Need): boolean => type === 'question' || type === 'pricing';
 
 function needCard(need: Need, at: number): Html {
-  const { type, roomId, roomName } = need;
+  const { type, roomId, roomName, did } = need;
   const isQuestion = type === 'question';
   const hint = isQuestion ? 'Answer on the zone…' : 'Reply on the zone…';
   const end = button({
@@ -83,7 +83,7 @@ function needCard(need: Need, at: number): Html {
   });
   const more = { id: `zhN${at}`, placeholder: hint, 'data-draft': `${roomId}|${need.at}`, onkeydown: call('_zvZhKey', at, event) };
   return html`<article class="zone-need" ${at === 0 && 'data-first'}>
-    <div class="row">${pill(type, staysOpen(need) ? 'amber' : 'muted')}<button type="button" class="mid cut" onclick="${call('_zvZhOpen', roomId)}">${roomName || 'Zone'}</button>
+    <div class="row">${pill(did && type === 'form' ? 'note' : type, staysOpen(need) ? 'amber' : 'muted')}<button type="button" class="mid cut" onclick="${call('_zvZhOpen', roomId)}">${roomName || 'Zone'}</button>
       <span class="grow"></span><span class="num sm muted">${_saRiWhen(need.at)}</span></div>
     <p class="grow">${sentence(need)}</p>${(isQuestion || type === 'note' || type === 'mention') && field({ label: hint, bare: true, end, more })}
     <footer>${button({ label: type === 'pricing' ? 'Price it on the zone' : 'Open the zone', small: true, kind: 'quiet', press: call('_zvZhOpen', roomId) })}

@@ -40,6 +40,13 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return account ? displayName('company', account) : undefined;
   }
 
+  /** A change that was proposed asks nothing more once the owner has applied it, or passed. */
+  function isDecided({ formTitle, fields }: Act, { entityId = '' }: Zone): boolean {
+    if (formTitle !== 'wz_propose') return false;
+    const proposal = store.get('work_zone', entityId)?.proposals?.find(({ key }) => key && key === fields?.['key']);
+    return proposal !== undefined && proposal.status !== 'open';
+  }
+
   /** A Work Zone's form as it reads; its fields are for the filing alone. Other features word the acts of their own pages. */
   function wordedAct(act: Act, zone: Zone): Partial<ZoneEvent> {
     const did = app
@@ -53,7 +60,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
     }
     const acctName = accountName(phrase('account:', act.fields?.['accountId']));
     const words = workWords(act, acctName);
-    return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
+    return words ? { ...words, asks: words.asks && !isDecided(act, zone), acctName, formTitle: undefined, fields: undefined } : {};
   }
 
   function eventsOf(zone: Zone, acts: Act[], { config, me: self }: Onlooker): ZoneEvent[] {
