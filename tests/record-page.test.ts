@@ -85,7 +85,7 @@ test('cards are moved, pulled to another size, put on another page and folded by
   await button(page, 'Move Opportunities').waitFor();
   const before = await boxOf('opportunities');
   await drag(page, 'Move Opportunities', -400, 0);
-  expect(await boxOf('opportunities')).toEqual(before);
+  await expect.poll(() => boxOf('opportunities')).toEqual(before);
   await drag(page, 'Resize Contacts', 0, -2 * 88);
   await page.getByText('4×3').waitFor();
   await page.locator('.card[data-edkey=documents]').getByRole('button', { name: 'Move', exact: true }).click();

@@ -45,6 +45,7 @@ test('Start opens what is typed without AI, leaves questions to the assistant, a
 
   await button(page, 'Start').click();
   await stage.getByText('3 tasks · 3 due today').click();
+  await stage.getByText('3 in all').waitFor();
   // Nobody names a task by its number before it is shown.
   await stage.getByText('Three', { exact: true }).waitFor();
   await type('tomorrow 1 3');
