@@ -35,7 +35,7 @@ test('a form that stood open keeps what another window changed of the same thing
 
   // The second half of a double click finds the form empty again.
   await page.locator('#bkName').fill('Varden');
-  await page.locator('form:has(#bkName) button[type=submit]').dblclick({ delay: 500 });
+  await page.locator('form:has(#bkName) button[type=submit]').dblclick({ delay: 60 });
   await page.locator('#brandKitList').getByText('Varden').waitFor();
   expect((await read<{ kits: { name: string }[] }>('brand-kits')).kits.map(({ name }) => name)).toEqual(['Quill', 'Varden']);
 
