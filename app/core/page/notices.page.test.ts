@@ -15,6 +15,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+test('what was undone stands no longer in the status line', () => {
+  on.showToast({ title: 'The note was removed', actionLabel: 'Undo', onclickJs: call('dismissToast', 'another'), duration: 9000 });
+  expect(line()).toBe('The note was removed');
+  document.querySelector<HTMLElement>('.toast .acts button')!.click();
+  expect(line()).toBe('ready');
+});
+
 test('a toast goes by itself, is echoed for a while, and the next echo takes over', () => {
   on.showToast({ title: '<b>Saved</b>', kind: 'success', message: 'Two rows.' });
   expect(document.querySelector('.toast-title')?.textContent).toBe('<b>Saved</b>');

@@ -31,6 +31,13 @@ export function _zvFooterEcho(kind: NoticeKind, text: string, holdMs = 3500): vo
   _zvFooterEchoT = setTimeout(endEcho, Math.max(2000, holdMs));
 }
 
+/** Takes a toast's echo back: what it said was undone, or dealt with. */
+export function endEchoOf(text: string): void {
+  if (!echoStands() || echoed !== text.slice(0, 90)) return;
+  clearTimeout(_zvFooterEchoT);
+  endEcho();
+}
+
 /** Keeps a text in the line, over every echo, until `_zvFooterDone`. */
 export function _zvFooterPin(text: string, colour = 'var(--accent)'): void {
   clearTimeout(_zvFooterEchoT);

@@ -4,7 +4,7 @@ import { attributes, type Call, html, type Html } from './html.ts';
 import { button, iconButton } from './kit/button.ts';
 import { topmost } from './kit/float.ts';
 import { icon, type IconKey } from './icons/icon.ts';
-import { _zvFooterEcho, type NoticeKind } from './status-line.ts';
+import { _zvFooterEcho, endEchoOf, type NoticeKind } from './status-line.ts';
 
 export interface ToastOptions {
   kind?: NoticeKind | 'warn';
@@ -64,7 +64,9 @@ function leaveAfter(toast: Element, ms: number): void {
 /** What was offered for a while is offered no more once it was taken. */
 function leaveWhenPressed({ target }: Event): void {
   const toast = target instanceof Element && target.closest('.acts button') && target.closest('.toast:not([data-stays])');
-  if (toast && toast.isConnected) dismissToast(toast.id);
+  if (!toast || !toast.isConnected) return;
+  dismissToast(toast.id);
+  endEchoOf(toast.querySelector('.toast-title')?.textContent ?? '');
 }
 
 addEventListener('click', leaveWhenPressed);
