@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, cardGrid, empty, openDialog, pageHead, row, tabs } from '#core/page/kit.ts';
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { queryMeta } from '../../shared/query.ts';
 import { changePages, summaryPages, type SummaryCard, type SummaryPage } from '../../shared/summary-page.ts';
 import { _spRenderCard, _spRunCard } from './cards.ts';
@@ -159,10 +160,19 @@ export function _spRenderPage(): void {
   for (const card of page.cards) _spRenderCard(card, place(`spcard_${card.id}`)!);
 }
 
+/** Its filters and what an AI wrote go with it, so one press brings it back. */
 export function _spRemoveCard(id: string): void {
   const page = _spActivePage();
-  if (!page) return;
-  page.cards = page.cards.filter((card) => card.id !== id);
-  void _spSavePage(page);
-  _spRenderPage();
+  const removed = page?.cards.find((card) => card.id === id);
+  if (!page || !removed) return;
+  const at = page.cards.indexOf(removed);
+  // The pages may have been read again by the time that it comes back.
+  const pageNow = (): SummaryPage | undefined => _spState.pages.find((one) => one.id === page.id);
+  const redrawn = (): void => {
+    void _spSavePage(pageNow());
+    _spRenderPage();
+  };
+  page.cards = page.cards.filter((card) => card !== removed);
+  redrawn();
+  offerBack(`${removed.title || 'The card'} was removed`, { list: () => pageNow()?.cards, at, entry: removed, redrawn });
 }

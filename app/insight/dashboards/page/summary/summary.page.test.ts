@@ -56,6 +56,15 @@ test('a card that is dragged takes the place of the one it is dropped on', () =>
   expect(order()).toBe('bdca');
 });
 
+test('a card that was removed comes back to its place', () => {
+  on._spRemoveCard('b');
+  expect(order()).toBe('acd');
+  const before = saves();
+  [...document.querySelectorAll<HTMLElement>('.toast .acts button')].at(-1)!.click();
+  expect(order()).toBe('abcd');
+  return expect.poll(saves).toBe(before + 2);
+});
+
 test('a card is moved with the keys too, which stay with it', () => {
   on._spLayoutMgr();
   document.querySelector<HTMLElement>('#spLmGrid .sp-lm-tile')!.focus();
