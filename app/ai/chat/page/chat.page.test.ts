@@ -342,6 +342,12 @@ test('whom the AI refuses until their address is verified is led there, or to th
   const offers = (): unknown[] =>
     [...document.querySelectorAll('.dash-msg-ai:last-child .dash-actions button')].map((one) => one.textContent);
   await vi.waitFor(() => expect(offers()).toEqual(['Verify your address', 'Look in the help']));
+  // On the dashboard the help answers in the same place.
+  await on.goPanel('summary');
+  on._zvChatAskSupport('How do I import a list?');
+  expect(document.getElementById('zvChatDock')).toBeNull();
+  on._zvDockShow('chat');
+  await on.goPanel('companies');
 });
 
 test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {

@@ -5,7 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import type { About, AssistantAnswer, Question, SearchHit, Turn } from '#ai/models/shared/assistant.ts';
-import { awaitsAddress } from '#ai/models/shared/ready.ts';
+import { aiReady, awaitsAddress } from '#ai/models/shared/ready.ts';
 import { mentions, toolLoops } from '#ai/tools/server/door.ts';
 import { type AiAction, noResponse } from '#ai/tools/shared/tool.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -112,7 +112,12 @@ async function answerUnlessStopped(question: Question, app: App, signal: AbortSi
     action.type !== 'search_results' && (!isWaiting(action) || turn.actions.findIndex(isWaiting) === at);
   const shown = { actions: turn.actions.filter(isShown), hits: hitsIn(app, turn.actions) };
   if (turn.ok && turn.text === noResponse) return { ok: false, error: 'The AI gave an empty answer. Try again.', ...shown };
-  if (!turn.ok) return { ...turn, ...shown, ...(awaitsAddress(app.loadConfig()) && { needsAddress: true }) };
+  if (!turn.ok) {
+    const config = app.loadConfig();
+    // The service may have said only now that it has no AI.
+    const lacks = awaitsAddress(config) ? { needsAddress: true } : !aiReady(config) && { needsSetup: true };
+    return { ...turn, ...shown, ...lacks };
+  }
   const more = [notDone(turn.undone ?? []), turn.searchUnavailable && noWeb, turn.actions.some(isWaiting) && waits, turn.cut && brokeOff];
   return { ...turn, text: turn.text + more.filter(Boolean).join(''), ...shown };
 }

@@ -127,7 +127,7 @@ export function _zvChatSetUp(): void {
 
 /** What the help pages say of it; that needs no AI. */
 export function _zvChatAskSupport(text: string): void {
-  on._zvChatOpen();
+  if (!on._zvChatHomeShowing()) on._zvChatOpen();
   on._zvDockShow('support');
   void on._zvSupAsk(text);
 }

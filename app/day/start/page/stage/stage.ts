@@ -58,11 +58,12 @@ let drawn: ViewState | undefined;
 const begunAt = new WeakMap<ViewState, number>();
 const typedInto = new WeakSet<ViewState>();
 
-function noteWork({ type }: Event): void {
+function noteWork({ type, target }: Event): void {
   const state = ST.cur as Partial<WalkState> & ViewState;
   const { step = 0 } = state;
   begunAt.set(state, Math.min(step, begunAt.get(state) ?? step));
-  if (type === 'input') typedInto.add(state);
+  // What was searched for is no work to lose.
+  if (type === 'input' && !(target as Element).matches('[type=search]')) typedInto.add(state);
 }
 
 function clear(): void {
