@@ -77,7 +77,7 @@ test('rows of Needs doing are cleared one by one and together, and come back wit
   await page.getByText('1 done, 1 cleared').first().waitFor();
   await button(page, 'Undo clearing').click();
   await deal.waitFor();
-  expect(await page.locator('[data-needrow]').count()).toBe(1);
+  await expect.poll(() => page.locator('[data-needrow]').count()).toBe(1);
 
   await button(page, 'Run agents').click();
   await page.locator('[data-needpid]').getByRole('button', { name: 'Review' }).click();
@@ -106,7 +106,7 @@ test('what is picked in Needs doing stays what was ticked, whatever comes in mea
   await page.locator('#zvnbDone').click();
   await page.getByText('1 done').first().waitFor();
   await page.locator('[data-needrow]', { hasText: 'Ring first' }).waitFor();
-  expect(await page.locator('[data-needrow]', { hasText: 'Ring ann' }).count()).toBe(0);
+  await page.locator('[data-needrow]', { hasText: 'Ring ann' }).waitFor({ state: 'detached' });
 });
 
 test('a document’s row stays when its scan fails, and goes when its review is applied', async () => {

@@ -151,6 +151,15 @@ test('a type whose fields somebody typed with capitals takes new records, too', 
   expect(notices() - before).toBe(1);
 });
 
+test('an import is set to its records before its page has read all that it shows, when a quick user may be at work in it', async () => {
+  const steps: string[] = [];
+  expose({ _uploadBegin: (into: string) => void steps.push(`begins with ${into}`) });
+  const shown = vi.spyOn(on, 'goPanel').mockImplementation(async (key) => void steps.push(`${key} is there`));
+  await on._etImportInto('boat');
+  expect(steps).toEqual(['begins with boat', 'upload is there']);
+  shown.mockRestore();
+});
+
 test('nobody is asked for what the app counts itself', async () => {
   await on._etNewRecord('on_market');
   expect([...document.querySelectorAll('[id^=cef_]')].map(({ id }) => id)).toEqual(['cef_name', 'cef_listPrice']);

@@ -80,8 +80,9 @@ export async function _etNewRecord(type: string, before: Record<string, string> 
 /** Leads to the import, set to bring in records of this type. */
 export async function _etImportInto(type: string): Promise<void> {
   await ready(type);
-  await on.goPanel('upload');
+  // Whoever is quick chooses a file while the page still reads, and must find it as they left it.
   on._uploadBegin(type);
+  await on.goPanel('upload');
 }
 
 /** Tries again to open a list that could not be read. */
