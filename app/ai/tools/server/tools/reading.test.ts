@@ -272,9 +272,9 @@ test('records, notes and documents are found by their words', async () => {
   expect(await app.read('search_records', { query: 'freezer ruined', record_type: 'note' })).toMatch(
     /^Nothing written holds all.*Try fewer/,
   );
-  expect(await app.read('search_documents', { query: 'price unheard' })).toMatch(
-    /^1 document .*\n- "terms.txt" \(document d1\) on company Marsvik Seafood \(id: sea\), 1 of 2 words: Prices hold.*…$/,
-  );
+  await expect
+    .poll(() => app.read('search_documents', { query: 'price unheard' }))
+    .toMatch(/^1 document .*\n- "terms.txt" \(document d1\) on company Marsvik Seafood \(id: sea\), 1 of 2 words: Prices hold.*…$/);
   expect([scoreText('Für Müller', ['muller']), scoreText('明日の見積書', ['見積'])]).toMatchObject([{ hits: 1 }, { hits: 1 }]);
   expect(scoreText(`${'a '.repeat(100)}Цена, цены`, ['цен'])).toMatchObject({ found: 1, hits: 2, snippet: expect.stringMatching(/^…a /) });
 });
