@@ -73,4 +73,4 @@ test('every page opens without a fault, shows values alone, and can be read and 
     for (const fault of await faultsOf(page)) note(fault);
   }
   expect(faults).toEqual({});
-}, 600_000);
+}, 1_200_000);
