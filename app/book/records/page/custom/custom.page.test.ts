@@ -154,7 +154,7 @@ test('a type whose fields somebody typed with capitals takes new records, too', 
 test('an import is set to its records before its page has read all that it shows, when a quick user may be at work in it', async () => {
   const steps: string[] = [];
   expose({ _uploadBegin: (into: string) => void steps.push(`begins with ${into}`) });
-  const shown = vi.spyOn(on, 'goPanel').mockImplementation(async (key) => void steps.push(`${key} is there`));
+  const shown = vi.spyOn(on, 'goPanel').mockImplementation(async (key) => steps.push(`${key} is there`) > 0);
   await on._etImportInto('boat');
   expect(steps).toEqual(['begins with boat', 'upload is there']);
   shown.mockRestore();
