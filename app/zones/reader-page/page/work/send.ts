@@ -8,7 +8,7 @@ import { monthAndDay, timeOfDay } from '../base/dates.ts';
 import { tell } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
 import { asLink, button, type Content } from '../base/markup.ts';
-import { whoAmI, zone } from '../base/state.ts';
+import { redraw, whoAmI, zone } from '../base/state.ts';
 
 export const heldWork = (): Work => zone.PAYLOAD?.work ?? {};
 export const accountOf = (cid?: string): WorkAccount | undefined => heldWork().accounts?.find((account) => account.cid === cid);
@@ -40,6 +40,17 @@ export async function wzSend(formTitle: string, fields: Record<string, string>):
   const answer = await sendAct({ kind: 'form', formTitle, fields, name: readerName() }, 'Could not save — try again.');
   if (!answer.ok) tell(answer.error);
   return answer.ok;
+}
+
+/** Shows at once what is on its way, and gives what takes it off the page again where it did not arrive. A preview keeps it. */
+export function showMeanwhile<Item>(list: Item[], item: Item, put: 'push' | 'unshift' = 'push'): () => void {
+  list[put](item);
+  return () => {
+    const at = list.indexOf(item);
+    if (zone.PREVIEW || at < 0) return;
+    list.splice(at, 1);
+    redraw();
+  };
 }
 
 /** Sends a form whose `text` leaves its box at once, and comes back to it where the send fails; whether it was taken. */

@@ -22,7 +22,7 @@ import {
   type Markup,
 } from '../base/markup.ts';
 import { redraw, zone } from '../base/state.ts';
-import { accountOf, heldWork, readerName, sendText, wzFmtD, wzKey, wzSend } from './send.ts';
+import { accountOf, heldWork, readerName, sendText, showMeanwhile, wzFmtD, wzKey, wzSend } from './send.ts';
 
 function todoRow({ id, text, subject, due, account, own, source, from, offer }: WorkTodo): Markup {
   if (!text && !subject) return '';
@@ -68,12 +68,16 @@ export async function wzTodoAdd(row: HTMLFormElement): Promise<void> {
   const key = wzKey('k');
   const account = accountOf(cid);
   const item: WorkTodo = { id: key, key, text, due, cid, by: readerName(), own: true };
-  (heldWork().todos ??= []).push({ ...item, account: account?.name });
-  if (account) (account.todos ??= []).push(item);
+  const takesOff = [
+    showMeanwhile((heldWork().todos ??= []), { ...item, account: account?.name }),
+    ...(account ? [showMeanwhile((account.todos ??= []), item)] : []),
+  ];
   clear(row, { due });
   redraw();
   const isTaken = await sendText(row, 'wz_todo', { text, due, accountId: cid, key });
-  if (!isTaken) boxOf(row, 'due').value ||= due;
+  if (isTaken) return;
+  boxOf(row, 'due').value ||= due;
+  for (const takeOff of takesOff) takeOff();
 }
 
 const idOf = (control: Element): string | undefined => control.closest<HTMLElement>('[data-id]')?.dataset['id'];
@@ -117,10 +121,16 @@ export async function wzTodoDone(box: HTMLInputElement): Promise<void> {
 export async function wzAccept(control: HTMLElement, take: boolean): Promise<void> {
   const id = idOf(control);
   if (!id) return;
-  if (!take) takeOut(id, offerLists());
-  for (const item of offerLists().flat()) if (item.id === id) item.offer = false;
+  const putBack = take ? undefined : takeOut(id, offerLists());
+  const offers = offerLists()
+    .flat()
+    .filter((item) => item.id === id && item.offer);
+  for (const item of offers) item.offer = false;
   redraw();
-  await wzSend(take ? 'wz_accept' : 'wz_decline', { id });
+  if ((await wzSend(take ? 'wz_accept' : 'wz_decline', { id })) || zone.PREVIEW) return;
+  putBack?.();
+  for (const item of offers) item.offer = true;
+  redraw();
 }
 
 export function wzNotesHtml(notes: readonly WorkNote[] = []): Html {
@@ -138,7 +148,7 @@ export async function wzNoteAdd(row: HTMLFormElement): Promise<void> {
   const account = accountOf(cid);
   if (!text || !account) return;
   const key = wzKey('n');
-  (account.notes ??= []).unshift({ id: key, text, by: readerName(), at: nowText() });
+  const takeOff = showMeanwhile((account.notes ??= []), { id: key, text, by: readerName(), at: nowText() }, 'unshift');
   redraw();
-  await sendText(row, 'wz_note', { text, accountId: cid, key });
+  if (!(await sendText(row, 'wz_note', { text, accountId: cid, key }))) takeOff();
 }

@@ -34,7 +34,7 @@ import {
   type Markup,
 } from '../base/markup.ts';
 import { redraw, zone } from '../base/state.ts';
-import { accountOf, readerName, sendText, wzFmtD, wzKey, wzSend } from './send.ts';
+import { accountOf, readerName, sendText, showMeanwhile, wzFmtD, wzKey, wzSend } from './send.ts';
 
 const repOf = ({ sender }: WorkAccount): string => firstName(sender?.name) || 'the rep';
 const foot = (words: string, label: string): Html => inRow(noteLine(words), submit(label));
@@ -142,9 +142,9 @@ export async function wzLog(box: HTMLFormElement): Promise<void> {
   const account = accountOf(cid);
   if (!account || !text) return;
   const who = chosen === someoneElse ? other : chosen;
-  (account.logs ??= []).push({ who, channel, text, at: nowText(), by: readerName() });
+  const takeOff = showMeanwhile((account.logs ??= []), { who, channel, text, at: nowText(), by: readerName() });
   redraw();
-  await sendText(box, 'wz_log', { accountId: cid, who, channel, text, key: wzKey('l') });
+  if (!(await sendText(box, 'wz_log', { accountId: cid, who, channel, text, key: wzKey('l') }))) takeOff();
 }
 
 /** The stages of the app, and those that the page's deals are in. */
@@ -186,10 +186,12 @@ export async function wzPropose(box: HTMLFormElement): Promise<void> {
   if (!account || (!change.stage && !change.closeDate)) return tell('Pick a new stage or a new close date.');
   const key = wzKey('p');
   const deal = account.opps?.find(({ id }) => id === change.oppId)?.name ?? '';
-  (account.proposals ??= []).push({ ...change, id: key, deal, by: readerName(), at: nowText(), status: 'open' });
+  const proposal = { ...change, id: key, deal, by: readerName(), at: nowText(), status: 'open' } as const;
+  const takeOff = showMeanwhile((account.proposals ??= []), proposal);
   redraw();
   const { note, stage, closeDate } = change;
   if (await busy(submitOf(box), '', wzSend('wz_propose', { ...change, accountId: cid, deal, key }))) clear(box, { note, stage, closeDate });
+  else takeOff();
 }
 
 const largestDrop = 10 * 1024 * 1024;
@@ -285,8 +287,9 @@ export async function wzAddContact(box: HTMLFormElement): Promise<void> {
   const account = accountOf(cid);
   if (!account || !typed.name) return;
   const contact = { ...typed, email: typed.email.toLowerCase() };
-  (account.contacts ??= []).push(contact);
+  const takeOff = showMeanwhile((account.contacts ??= []), contact);
   redraw();
   const sent = new FormData(box);
   if (await busy(submitOf(box), '', wzSend('wz_contact', { ...contact, accountId: cid, key: wzKey('c') }))) resetSent(box, sent);
+  else takeOff();
 }
