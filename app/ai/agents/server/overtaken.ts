@@ -7,7 +7,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { replies } from '#day/briefs/server/door.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
-import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { findMail, mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { wasSettled } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
@@ -19,8 +19,8 @@ import { people } from './people.ts';
 import { change, dropDraft, lostItsRecord, stored } from './rows.ts';
 
 export function mailAt({ store }: App, id: string): Mail | undefined {
-  const row = store.get('email', id) ?? store.get('email_send', id);
-  return row ? mailOf(row) : undefined;
+  const found = findMail(store, id);
+  return found && mailOf(found.mail);
 }
 
 /** "Thanks in advance!" takes nothing back of what was asked before. */

@@ -11,7 +11,7 @@ import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { dealLines, inShort } from '#book/deals/shared/report-lines.ts';
 import { companyReport, type ReportLength } from '#book/record-page/shared/report-routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { mailReading } from '#mail/mailbox/server/door.ts';
+import { findMail, mailReading } from '#mail/mailbox/server/door.ts';
 import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
@@ -108,7 +108,7 @@ async function mailLines({ api, store, use }: App, { type, id: accountId }: Acco
   const found = await api(recordMail, { type, id: accountId });
   const isOfWork = use(wall)._sideOf(accountId) === 'life' ? () => true : await use(wall).mailOf('work');
   const isReadable = ({ id, dir = 'in', isPrivate }: HistoryMail): boolean =>
-    !isPrivate || isOfWork(store.get('email', id) ?? store.get('email_send', id) ?? {}, dir);
+    !isPrivate || isOfWork(findMail(store, id)?.mail ?? { id }, dir);
   const mails = 'emails' in found ? found.emails.filter((mail) => !mail.mailClass && isReadable(mail)).slice(0, most.emails) : [];
   const read = mails.length ? await api(mailTexts, { ids: mails.map(({ id }) => id).join() }) : { texts: {} };
   return mails.map((mail) => mailLine(mail, 'texts' in read ? read.texts : {}));

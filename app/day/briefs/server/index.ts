@@ -21,7 +21,8 @@ import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard, settleLeaving } from './drafts/send.ts';
 import { draftAnswering, followAddress, notStale } from './drafts/waiting.ts';
 import { draftOvernight } from './drafts/write.ts';
-import { answerReplyTriage, makeRepliesBySide, repliesBySide, repliesWaiting } from './reply-triage.ts';
+import { answerReplyTriage } from './replies/acts.ts';
+import { makeRepliesBySide, repliesBySide, repliesWaiting } from './replies/waiting.ts';
 
 const minute = 60_000;
 

@@ -7,9 +7,9 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Document } from '#book/documents/shared/document.ts';
-import { mailFiles } from '#mail/mailbox/server/door.ts';
+import { findMail, mailFiles } from '#mail/mailbox/server/door.ts';
 import { fileDocument, fileDocuments, type FileOfMessage } from '../shared/routes.ts';
-import { findMail, noAccount, noMail } from './mail.ts';
+import { noAccount, noMail } from './mail.ts';
 
 type Outcome = 'filed' | 'already' | Reply;
 

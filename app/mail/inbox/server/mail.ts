@@ -1,28 +1,18 @@
-/** Finding and changing stored mail, whichever of the two tables holds it. */
+/** Changing stored mail, whichever of the two tables holds it. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Store } from '#core/server/store.ts';
-import type { AnyMail, MailTable } from '#mail/mailbox/shared/message.ts';
-
-export interface Stored {
-  table: MailTable;
-  mail: AnyMail;
-}
+import { findMail, type StoredMail } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export const messageIds: z.ZodType<string[]> = z.array(z.string()).min(1);
 export const noMail = (): Reply => refuse(404, 'This mail is not there any more.');
 export const noAccount = (): Reply => refuse(404, 'That company is not on file any more.');
 
-export function findMail(store: Store, id: string): Stored | undefined {
-  const synced = store.get('email', id);
-  const mail = synced ?? store.get('email_send', id);
-  return mail ? { table: synced ? 'email' : 'email_send', mail } : undefined;
-}
-
 /** A message of the app's own also comes back from its mailbox. Lists leave that copy out, but only it can be written back. */
-async function copiesOf(store: Store, { table, mail }: Stored): Promise<string[]> {
+async function copiesOf(store: Store, { table, mail }: StoredMail): Promise<string[]> {
   const bare = table === 'email_send' && mail.messageId?.replace(/[<>]/g, '').trim();
   const copies = bare ? await store.findAny('email', { messageId: [bare, `<${bare}>`] }) : [];
   return copies.map(({ id }) => id);
@@ -46,7 +36,7 @@ export async function changeMail(
   written?: (mail: AnyMail) => void,
 ): Promise<Changed> {
   const changed: Changed = { found: 0, updated: 0 };
-  const write = async ({ table, mail }: Stored): Promise<boolean> => {
+  const write = async ({ table, mail }: StoredMail): Promise<boolean> => {
     const fields = change(mail);
     if (!fields) return false;
     await store.patch(table, mail.id, fields as Partial<AnyMail>);

@@ -18,7 +18,7 @@ import { madeIn } from '#book/records/shared/own-life.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { findMail, mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail, Email } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -27,7 +27,7 @@ import { orgRoster } from '#team/organization/shared/routes.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
 import { _inboxAddrsIn, _zvNameFlip, _zvRicherName, domainOf, nameFromLocal, writtenName } from '../shared/turns/names.ts';
 import { accountAt, filingContext, parentsOf } from './lists.ts';
-import { changeMail, findMail, messageIds, noAccount, noMail } from './mail.ts';
+import { changeMail, messageIds, noAccount, noMail } from './mail.ts';
 
 /** The names of the user's teammates by their address; none outside an organization. */
 async function teammates(app: App): Promise<Map<string, string>> {

@@ -34,6 +34,7 @@ import type { MessageFile } from './mime/message-file.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
 
+export { findMail, type StoredMail } from './find-mail.ts';
 export { plainOf } from './mime/strip-html.ts';
 
 /** How other features take part in the mail that comes and goes. */
@@ -111,6 +112,8 @@ export interface MailReading {
   signatureCutter(html: string): (text: string) => string;
   /** The text of a stored mail, also where the record holds only its beginning. */
   wholeText(mail: AnyMail): string;
+  /** What a stored mail says, without markup. */
+  wordsOf(mail: AnyMail): string;
   /** What a message file of the app's own says, without the history it carries. */
   _emlBestBody(raw: string): { body: string; html: boolean };
   /** A message from its bytes, each part decoded by the charset that it names. */

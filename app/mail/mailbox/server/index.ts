@@ -44,7 +44,7 @@ import { _emlStripHtml, plainOf } from './mime/strip-html.ts';
 import { signatureCutter } from './reading/marked-signatures.ts';
 import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
-import { answerMailHtml, shownHtml, wholeText } from './reading/mail-html.ts';
+import { answerMailHtml, shownHtml, wholeText, wordsOf } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
 import { makeMailSync } from './sync/driver.ts';
@@ -82,6 +82,7 @@ export const mailbox: ServerFeature = {
       textOfHtml,
       plainOf,
       wholeText,
+      wordsOf,
       _emlStripHtml,
       signatureCutter: (html) => signatureCutter(app.loadConfig(), html),
       parseMessage: (raw) => _imapParseMessage(fromFile(raw)),

@@ -15,6 +15,7 @@ import { isPrivateMail } from '../shared/mailbox-side.ts';
 import { directionOf, timeOf, type AnyMail, type Email, type EmailSend, type MailTable } from '../shared/message.ts';
 import { mailTexts, noSubject, recordMail, type HistoryMail, type RecordMail } from '../shared/record-mail.ts';
 import { _zvAttMetaOf } from '../shared/slim-files.ts';
+import { findMail } from './find-mail.ts';
 import { counterpartOf } from './mail-index/describe.ts';
 import { mailTables, newestFirst } from './mail-index/mail-index.ts';
 import { leanMails } from './mail-index/sources.ts';
@@ -154,8 +155,8 @@ const longest = 20_000;
 async function textsOf({ store }: App, ids: readonly string[]): Promise<{ [id: string]: string }> {
   const texts: { [id: string]: string } = {};
   for (const id of ids.slice(0, most)) {
-    const row = (store.get('email', id) ?? store.get('email_send', id)) as (Email & EmailSend) | null;
-    if (row) texts[id] = (row.bodyText || row.plainAll || row.body || row.snippet || '').slice(0, longest);
+    const { mail } = findMail(store, id) ?? {};
+    if (mail) texts[id] = (mail.bodyText || mail.plainAll || mail.body || mail.snippet || '').slice(0, longest);
     await pause();
   }
   return texts;

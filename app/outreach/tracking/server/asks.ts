@@ -4,9 +4,8 @@ import { answerList, answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { within } from '#core/server/jobs.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { mailReading } from '#mail/mailbox/server/door.ts';
+import { findMail, mailReading } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
-import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { calendarAnswer, ownWords, type MailAsks } from '../shared/intent.ts';
 import type { AskReader } from './door.ts';
 
@@ -16,12 +15,10 @@ const nothing = /^(?:none|n\/a|nothing\b.*|no (?:\w+ )?(?:asks?|actions?|request
 const system = `You read one email a customer sent to a seller and list what the seller now has to do. Return strict JSON only: {"kind":"request"|"question"|"fyi"|"thanks"|"calendar"|"other","asks":[string]}
 asks: each separate thing they asked the seller to do or answer, as a short imperative to-do under 12 words, in their order, naming the specific thing (e.g. "Send the Magento pricing matrix", "Propose times for a call next week", "Confirm SOC 2 status"). fyi, thanks and calendar have no asks. Never invent an ask. No prose.`;
 
-async function read({ use }: App, { subject = '', bodyText, body, html }: AnyMail): Promise<MailAsks | null> {
+async function read({ use }: App, mail: AnyMail): Promise<MailAsks | null> {
+  const { subject = '' } = mail;
   if (calendarAnswer.test(subject)) return { asks: [], kind: 'calendar' };
-  const written = bodyText || body || html || '';
-  const words = ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written)
-    .replace(/\s+/g, ' ')
-    .slice(0, 2000);
+  const words = ownWords(use(mailReading).wordsOf(mail)).replace(/\s+/g, ' ').slice(0, 2000);
   const said = await use(ai)._aiGen({
     task: 'extract',
     system,
@@ -45,9 +42,9 @@ export function makeAskReader(app: App): AskReader {
   const beingRead = new Set<string>();
 
   async function _mailAsksOne(id: string): Promise<MailAsks | null> {
-    const table = store.get('email', id) ? 'email' : 'email_send';
-    const mail: AnyMail | null = store.get(table, id);
-    if (!mail) return null;
+    const stored = findMail(store, id);
+    if (!stored) return null;
+    const { table, mail } = stored;
     if (mail.asksAt && Array.isArray(mail.asks)) return { asks: mail.asks, kind: mail.asksKind ?? '' };
     const found = await read(app, mail);
     const asksAt = new Date(app.now()).toISOString();

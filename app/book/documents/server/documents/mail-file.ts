@@ -6,7 +6,7 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { mailFiles } from '#mail/mailbox/server/door.ts';
+import { findMail, mailFiles } from '#mail/mailbox/server/door.ts';
 import type { Document } from '../../shared/document.ts';
 import { _vaultSafe } from '../vault/tree.ts';
 
@@ -20,7 +20,7 @@ export interface MailFile {
 }
 
 export function findMailFile({ store, use }: App, emailId: string, idx: number): MailFile | Reply {
-  const mail = store.get('email', emailId) ?? store.get('email_send', emailId);
+  const { mail } = findMail(store, emailId) ?? {};
   const bytes = mail && use(mailFiles).read(mail, idx);
   const { name = 'file', mime = '' } = mail?.attachments?.[idx] ?? {};
   return bytes ? { name, mime, bytes } : refuse(404, mail?.syncedFromInstall ? withColleague : notKept);

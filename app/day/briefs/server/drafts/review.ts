@@ -11,12 +11,12 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { takes } from '#mail/composer/shared/takes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
+import { findMail, sending } from '#mail/mailbox/server/door.ts';
 import type { AnyMail, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWaitingDraft, readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, type Variant } from '../../shared/send-draft.ts';
-import { mailAt, questionIn } from '../reply-triage.ts';
+import { questionIn } from '../replies/acts.ts';
 import { notFilledIn, styled, textOf, wantsSignature } from './send.ts';
 import { nobodyKnown, type Person, personOf, writeTo } from './write.ts';
 
@@ -89,8 +89,8 @@ async function schedule(
     throw error;
   }
   // Until then, the mail that it answers waits for nobody.
-  const answered = draft.inReplyToEmailId ?? '';
-  await app.store.patch(app.store.get('email', answered) ? 'email' : 'email_send', answered, { snoozedUntil: dueAt } as Partial<AnyMail>);
+  const answered = findMail(app.store, draft.inReplyToEmailId ?? '');
+  if (answered) await app.store.patch(answered.table, answered.mail.id, { snoozedUntil: dueAt } as Partial<AnyMail>);
   await app.use(sending).draftSent(draft.id);
   return { ok: true };
 }
@@ -102,7 +102,7 @@ async function writeAgain(app: App, draft: EmailSend, { note, variants = 0, subj
   // An answer may be to somebody on no record, of whom the company is known.
   const about = (await recipientOf(app, draft)) ?? accountWith(app.store, draft.companyId ?? '');
   if (!about) throw nobodyKnown();
-  const asked = mailAt(app, draft.inReplyToEmailId ?? '')?.mail;
+  const asked = findMail(app.store, draft.inReplyToEmailId ?? '')?.mail;
   const task = [
     `the same as this draft, written anew. The draft has the subject “${subject}” and says:\n${(body ?? textOf(app, draft)).slice(0, 4000)}`,
     asked && `It answers this email:\n${questionIn(app, asked)}`,

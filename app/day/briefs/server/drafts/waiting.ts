@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { findMail } from '#mail/mailbox/server/door.ts';
 import { directionOf, wasSettled, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
@@ -38,8 +39,8 @@ async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Prom
 
 /** Whether the mail that a draft answers was answered in another way, or needs no answer any more. */
 function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): boolean {
-  const answered = id ? (store.get('email', id) ?? store.get('email_send', id)) : null;
-  return Boolean(answered && wasSettled(answered));
+  const answered = findMail(store, id);
+  return answered !== undefined && wasSettled(answered.mail);
 }
 
 /** Whether a draft was written to somebody who was deleted since. Its link to them goes a moment after they do. */

@@ -32,7 +32,7 @@ export function personOf({ store }: App, { type, id }: ItemRef): Person | null {
 }
 
 /** The task with the user's standing instructions. */
-export function guided({ loadConfig }: App, task: string): string {
+function guided({ loadConfig }: App, task: string): string {
   const guidance = loadConfig().followupGuidance?.trim();
   return guidance ? `${task}\nThe user's standing instructions for such mails: ${guidance}` : task;
 }

@@ -6,6 +6,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { findMail } from '#mail/mailbox/server/door.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { localClock } from '../../shared/activity-days.ts';
@@ -90,7 +91,7 @@ export interface EventMeetings {
 export function make(app: Pick<App, 'store' | 'now' | 'use'>): EventMeetings {
   const { store, now } = app;
   function accountOf(mailId: string): string {
-    const mail = store.get('email', mailId) ?? store.get('email_send', mailId);
+    const { mail } = findMail(store, mailId) ?? {};
     return mail?.companyId || firstText(store.get('contact', mail?.contactId ?? '') ?? {}, 'companyId', 'partnerId');
   }
   return {

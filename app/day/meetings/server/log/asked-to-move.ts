@@ -15,7 +15,6 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
-import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { windowOf } from '../../shared/log.ts';
 
@@ -280,14 +279,13 @@ export function makeAskedToMove(app: App, lookBack: number): AskedToMove {
         continue;
       }
       if (others.size > 1 && (said === 'declined' || declinedSubject.test(mail.subject ?? ''))) continue;
-      const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,
         from: firstAddress(addr),
         at: Date.parse(timeOf(mail)),
         subject: mail.subject ?? '',
         isAgainst: said !== '',
-        words: () => ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written),
+        words: () => ownWords(use(mailReading).wordsOf(mail)),
       };
     }
   }

@@ -5,8 +5,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
 import type { AnyMail, Email, EmailSend } from '../../shared/message.ts';
+import { holdsTags } from '../../shared/signature.ts';
 import { mailFiles } from '../door.ts';
-import { longestBody, longestPlain } from '../mime/parse-message.ts';
+import { findMail } from '../find-mail.ts';
+import { longestBody, longestPlain, textOfHtml } from '../mime/parse-message.ts';
 import { isDrawable, isShownIn } from '../mime/parts.ts';
 import { _emlStripHtml } from '../mime/strip-html.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
@@ -54,10 +56,17 @@ export function wholeText({ plainAll, body = '', html = '', mailClass }: AnyMail
   return (isCut && !mailClass && _emlStripHtml(html.slice(0, htmlRead))) || plainAll || body;
 }
 
+const longestWords = 20_000;
+
+/** What a stored mail says, without markup: synced mail and the app's own keep their words in different fields. */
+export function wordsOf({ bodyText, body, html, snippet }: AnyMail): string {
+  const written = bodyText || body || html || snippet || '';
+  return holdsTags(written) ? textOfHtml(written) : written.slice(0, longestWords);
+}
+
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
-  const mail = (app.store.get('email', id) ?? app.store.get('email_send', id)) as (Email & EmailSend & { bodyHtml?: string }) | null;
-  if (!mail) return refuse(404, 'This mail is not there any more.');
-  return shownHtml(app, mail);
+  const found = findMail(app.store, id);
+  return found ? shownHtml(app, found.mail) : refuse(404, 'This mail is not there any more.');
 });
 
 export function shownHtml(app: App, mail: Email & EmailSend & { bodyHtml?: string }): MailHtml {
