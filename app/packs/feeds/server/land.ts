@@ -81,6 +81,25 @@ function toldBy({ price, status, description, listDate, dom, closePrice, closeDa
 }
 const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
 
+/** What a source says of a listing and didn't say the last time. */
+function newsIn(told: Pulled, listing: Fields, before: Pulled = {}): Pulled {
+  // A description that came as HTML once, and that the user has tidied up since, says nothing new.
+  const isTidied =
+    text(listing['description']) !== before['description'] && plainWords(text(before['description'])) === told['description'];
+  return Object.fromEntries(Object.entries(told).filter(([key, value]) => value !== before[key] && !(key === 'description' && isTidied)));
+}
+
+/**
+ * Whether a listing takes over what a source says anew of a field. An empty one is always filled. What the user has changed stays
+ * until the source says something else; of a listing that they typed themselves, the source tells the price and the status.
+ */
+function follows({ pulled, ...listing }: Partial<Listing> & Fields, source: PhotoSource, key: string): boolean {
+  if (text(listing[key]) === '') return true;
+  // A site may lag behind the listing service.
+  if (source === 'site' && pulled?.mls) return false;
+  return pulled?.[source] !== undefined || key === 'listPrice' || key === 'listingStatus';
+}
+
 /** The numbers under which the listing service offers a home, the newest last. */
 function offeredAfter({ offeredAs = [] }: Partial<Listing>, { mls, status }: ListingCard): string[] {
   const number = _siteMlsKey(mls);
@@ -138,35 +157,31 @@ export async function openLanding(
     return corrected.length > 0;
   }
 
+  /** Brings a listing on file in step with its source; gives whether anything changed. */
   async function update(type: TableName, id: string, card: ListingCard, propertyId: string | undefined): Promise<boolean> {
     const agent = await agentOf(app, whose, card);
     const listing = store.get(type, id) as (Listing & Fields) | null;
     if (!listing) return false;
-    const offeredAs = source === 'mls' ? offeredAfter(listing, card) : [];
-    // One that is listed anew is taken off the market under its former number only.
-    const newest = offeredAs.at(-1);
-    const isFormer = !isClosed(card.status) && newest !== undefined && newest !== _siteMlsKey(card.mls);
-    const [told, before] = [isFormer ? {} : toldBy(card), listing.pulled?.[source]];
-    // One that came as HTML once, and that the user has tidied up since, says nothing new.
-    const isTidied = text(listing.description) !== before?.description && plainWords(text(before?.description)) === told.description;
-    const news = Object.entries(told).filter(([key, value]) => value !== before?.[key] && !(key === 'description' && isTidied));
-    // A site may lag behind the listing service. What the user has changed stays until the source says something else;
-    // of a listing that they typed themselves, the source tells the price and the status.
-    const isLesser = source === 'site' && listing.pulled?.mls !== undefined;
-    const holds = (key: string): boolean => !isLesser && (before !== undefined || key === 'listPrice' || key === 'listingStatus');
     const closed = isClosed(card.status);
-    if (closed && news.some(([key]) => ofSale.has(key)))
+    const offeredAs = source === 'mls' ? offeredAfter(listing, card) : undefined;
+    const newest = offeredAs?.at(-1);
+    // One that is listed anew is taken off the market under its former number only.
+    const isFormer = !closed && newest !== undefined && newest !== _siteMlsKey(card.mls);
+    const [told, before] = [isFormer ? {} : toldBy(card), listing.pulled?.[source]];
+    const news = Object.entries(newsIn(told, listing, before));
+    // A sale is written by the feature that weighs who tells of it.
+    const isOfSale = ([key]: [string, unknown]): boolean => closed && ofSale.has(key);
+    if (news.some(isOfSale))
       await app.use(sales)._listingSold(type, listing, { source, price: card.closePrice, closeDate: card.closeDate });
-    const isOwn = ([key]: [string, unknown]): boolean => (closed && ofSale.has(key)) || (!holds(key) && text(listing[key]) !== '');
     const knownAs = alsoKnownAs(listing, [card.mls], [card.url]);
     const fields: Fields = {
-      ...Object.fromEntries(news.filter((one) => !isOwn(one))),
+      ...Object.fromEntries(news.filter((one) => !isOfSale(one) && follows(listing, source, one[0]))),
       ...knownAs,
       ...ledBy(newest, { ...listing, ...knownAs }),
       // Its home may have been deleted as a double of the listing.
       ...(propertyId && !store.get('property', propertyIdOf(listing)) && { propertyRef: `property:${propertyId}`, property: card.address }),
       ...signedBy(type, agent, listing),
-      ...(String(offeredAs) !== String(listing.offeredAs ?? []) && source === 'mls' && { offeredAs }),
+      ...(offeredAs && String(offeredAs) !== String(listing.offeredAs ?? []) && { offeredAs }),
       ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
     };
     if (Object.keys(fields).length) await store.patch(type, id, fields, options);
@@ -211,13 +226,28 @@ export async function openLanding(
     );
   }
 
+  /** Whether a home that is not on file as one on offer is worth a listing. */
+  function isWorthListing(card: ListingCard): boolean {
+    const isLatelySold = isClosed(card.status) && app.now() - Date.parse(card.closeDate) < yearMs;
+    const isOver = BP_ACTIVE_RE.test(card.status) && !isLatelySold;
+    return card.address !== '' && !isOver && !isUnfinished(card.status) && !(byItself && wasDeleted(app, card));
+  }
+
+  /** Notes a sale on the home, and on the user's own listing of it, which may bear another number. */
+  async function noteSale({ type }: Landed, propertyId: string, { closePrice, closeDate }: ListingCard): Promise<void> {
+    const property = store.get('property', propertyId);
+    if (!property) return;
+    const sale = { source, price: closePrice, closeDate };
+    await app.use(sales).propertySold(property, sale);
+    for (const other of (await store.find(type, { propertyRef: `property:${propertyId}` } as object)) as Listing[])
+      if (closeDate && isOnMarket(other) && text(other.listDate) <= closeDate) await app.use(sales)._listingSold(type, other, sale);
+  }
+
   return {
     async land(given) {
       const card = { ...given, address: uncapitalized(given.address), city: uncapitalized(given.city) };
       const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
-      const ended = Date.parse(card.closeDate);
-      const isOver = BP_ACTIVE_RE.test(card.status) && !(isClosed(card.status) && app.now() - ended < yearMs);
-      if (!twin && (!card.address || isOver || isUnfinished(card.status) || (byItself && wasDeleted(app, card)))) return undefined;
+      if (!twin && !isWorthListing(card)) return undefined;
 
       const ownHome = twin?.propertyId ? store.get('property', twin.propertyId) : null;
       const home = ownHome ?? (card.address ? (await book.home(homeFacts(card), options.reason)).property : null);
@@ -228,17 +258,10 @@ export async function openLanding(
         if (stored) known[known.indexOf(twin)] = onFile(twin.type, stored);
         return { type: twin.type, id: twin.id, created: false, changed: changed || isCorrected };
       }
-      if (source === 'site' && (await isJustSold(home!.id, card))) return undefined;
-      const landed = await create(card, home!.id);
-      const property = store.get('property', home!.id);
-      if (isClosed(card.status) && property) {
-        const sale = { source, price: card.closePrice, closeDate: card.closeDate };
-        await app.use(sales).propertySold(property, sale);
-        // The user's own listing of it may bear another number.
-        for (const other of await store.find(landed.type, { propertyRef: `property:${property.id}` } as object))
-          if (card.closeDate && isOnMarket(other) && text((other as Listing).listDate) <= card.closeDate)
-            await app.use(sales)._listingSold(landed.type, other as Listing, sale);
-      } else app.use(surroundings)._liEnqueue(home!.id, landed.type, landed.id);
+      if (!home || (source === 'site' && (await isJustSold(home.id, card)))) return undefined;
+      const landed = await create(card, home.id);
+      if (isClosed(card.status)) await noteSale(landed, home.id, card);
+      else app.use(surroundings)._liEnqueue(home.id, landed.type, landed.id);
       return landed;
     },
   };
