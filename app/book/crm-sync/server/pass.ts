@@ -19,7 +19,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { recordSync } from '#team/sync/server/door.ts';
 import { stageOf } from '../shared/plan.ts';
-import type { ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
+import type { Conflict, ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
 import type { Adapter, SourceRow } from './adapters/adapter.ts';
 import { matcher, type Match } from './matcher.ts';
 import { isSame, linkId, linksOf, moveWaiting, queue, withdraw } from './outbox.ts';
@@ -57,6 +57,16 @@ export function ownValue({ use }: App, { ztype, fields, types }: ObjectMap, sour
 }
 
 type Merged = Pick<SourceRow, 'id' | 'mergedIds'>;
+
+/** What becomes of the fields that were changed there. */
+interface Decision {
+  /** With their value: a record here takes it over. */
+  taken: Values;
+  /** With the value here, which stays. */
+  kept: Values;
+  /** Those that were changed on both sides. */
+  conflicts: Pick<Conflict, 'field' | 'ours' | 'theirs' | 'kept'>[];
+}
 
 export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
@@ -226,20 +236,19 @@ export class Pass {
     const own = this.idFor(type, linkId(place), theirs);
     const matched = (): string => match?.(this.withId(row, theirs), isFree) ?? (partnerId || (link ? '' : use(heirs)(own)));
     const found = linked ?? store.get(type, matched());
-    const known = store.get('partner', partnerId)?.id;
-    // What the user or a colleague deleted here does not come back.
-    if (!found && !known && ((link && !link.hasLeft) || partnerId || use(recordSync).clockGet(object.ztype, own)?.deletedAt)) return;
-    // A partner stays one, and is no customer beside that; its people and deals come in under it.
-    const partner = found
-      ? undefined
-      : (known ?? partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url')));
-    if (partner) {
-      if (partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
-      return;
+    if (!found) {
+      const known = store.get('partner', partnerId)?.id;
+      // What the user or a colleague deleted here does not come back.
+      if (!known && ((link && !link.hasLeft) || partnerId || use(recordSync).clockGet(object.ztype, own)?.deletedAt)) return;
+      // A partner stays one, and is no customer beside that; its people and deals come in under it.
+      const partner =
+        known ?? partners?.named(firstText(theirs, 'companyName', 'name')) ?? partners?.at(firstText(theirs, 'companyUrl', 'url'));
+      if (partner && partner !== known) await store.put('sync_partner', { id: linkId(place), partnerId: partner });
+      if (partner) return;
     }
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? link?.zid ?? own };
-    if (!found) await this.create(pair, type, this.withId(row, theirs), row.startedAt);
-    else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
+    if (found) await this.reconcile(pair, object, found, linked ? link : null, theirs);
+    else await this.create(pair, this.withId(row, theirs), row.startedAt);
     if (found && !linked) await this.noteId(type, pair);
     const references = Object.fromEntries(Object.entries(row.fields).filter(([source]) => source in object.references));
     if (!(await this.linkReferences(linkId(pair), references))) this.waiting.push({ id: linkId(pair), references });
@@ -290,7 +299,8 @@ export class Pass {
     this.items.push({ outcome, entityType: ztype, id: zid, name });
   }
 
-  private async create(pair: Pair, type: TableName, theirs: Values, began = ''): Promise<void> {
+  private async create(pair: Pair, theirs: Values, began = ''): Promise<void> {
+    const type = tableName(pair.ztype);
     const given = Object.fromEntries(Object.entries(theirs).filter(([, value]) => !isSame(value, '')));
     const site = type === 'company' && !given['companyName'] ? domOf(given['companyUrl']) : '';
     if (site) Object.assign(given, { companyName: _domainBrand(site).brand, _namedBySite: true });
@@ -311,55 +321,52 @@ export class Pass {
     });
   }
 
-  private async reconcile(
-    pair: Pair,
-    type: TableName,
-    object: ObjectMap,
-    ours: AnyRecord,
-    link: SyncLink | null,
-    theirs: Values,
-  ): Promise<void> {
+  /** Whose word holds in each field that was changed there. */
+  private decide(pair: Pair, object: ObjectMap, ours: AnyRecord, link: SyncLink | null, news: readonly [string, unknown][]): Decision {
+    const decision: Decision = { taken: {}, kept: {}, conflicts: [] };
+    const isKnownElsewhere = !link && this.isKeptElsewhere(pair);
+    for (const [field, theirs] of news) {
+      if (isAlike(field, theirs, ours[field])) continue;
+      // The name that a company has of its website is nobody's word.
+      const isConflict = !isSame(ours[field], link?.vals[field]) && !(field === 'companyName' && isNamedBySite(ours));
+      const kept = !isConflict ? 'source' : isKnownElsewhere ? 'local' : (object.authority[field] ?? 'source');
+      if (kept === 'source') decision.taken[field] = theirs;
+      else decision.kept[field] = ours[field] ?? null;
+      if (isConflict) decision.conflicts.push({ field, ours: ours[field] ?? '', theirs, kept });
+    }
+    return decision;
+  }
+
+  private async reconcile(pair: Pair, object: ObjectMap, ours: AnyRecord, link: SyncLink | null, theirs: Values): Promise<void> {
     const { store, now } = this.app;
+    const { ztype, zid } = pair;
+    const type = tableName(ztype);
     const { vals = {}, readsAs = {} } = link ?? {};
     const news = Object.entries(theirs).filter(
       ([key, value]) => !isSame(value, vals[key]) && !(key in readsAs && isSame(value, readsAs[key])),
     );
+    const { taken, kept, conflicts } = this.decide(pair, object, ours, link, news);
     // Whom another CRM has, nobody needs to review any more.
-    const [taken, kept]: [Values, Values] = [isUnderReview(ours) ? { _pendingConfirm: undefined } : {}, {}];
-    const writes: unknown[] = [];
-    const isKnownElsewhere = !link && this.isKeptElsewhere(pair);
-    for (const [key, value] of news.filter(([key, value]) => !isAlike(key, value, ours[key]))) {
-      // The name that a company has of its website is nobody's word.
-      const isConflict = !isSame(ours[key], vals[key]) && !(key === 'companyName' && isNamedBySite(ours));
-      const side = !isConflict ? 'source' : isKnownElsewhere ? 'local' : (object.authority[key] ?? 'source');
-      if (side === 'source') taken[key] = value;
-      else kept[key] = ours[key] ?? null;
-      if (!isConflict) continue;
-      const conflict = { ztype: pair.ztype, zid: pair.zid, field: key, ours: ours[key] ?? '', theirs: value, kept: side };
-      writes.push(store.put('sync_conflict', { id: newId('Conflict-', 6), at: new Date(now()).toISOString(), ...conflict }));
-      this.summary.conflicts += 1;
-    }
+    if (isUnderReview(ours)) taken['_pendingConfirm'] = undefined;
+    const at = new Date(now()).toISOString();
+    const writes: unknown[] = conflicts.map((one) => store.put('sync_conflict', { id: newId('Conflict-', 6), at, ztype, zid, ...one }));
+    this.summary.conflicts += conflicts.length;
     if (!link) this.summary.matched += 1;
-    if (Object.keys(taken).length) {
+    const isChanged = Object.keys(taken).length > 0;
+    if (isChanged) {
       const saving = this.write(type, ours, taken);
       // A write that failed must not count as an exchange.
-      if (isDeepStrictEqual(store.get(type, pair.zid), ours)) await saving;
-      writes.push(
-        saving,
-        withdraw(
-          this.app,
-          pair,
-          Object.keys(object.fields).filter((source) => (object.fields[source] ?? '') in taken),
-        ),
-      );
+      if (isDeepStrictEqual(store.get(type, zid), ours)) await saving;
+      const settled = Object.keys(object.fields).filter((source) => (object.fields[source] ?? '') in taken);
+      writes.push(saving, withdraw(this.app, pair, settled));
       this.summary.updated += 1;
     }
     if (this.map.push && link) writes.push(queue(this.app, pair, this.map, kept));
     // Two records that differ when they meet do so by nobody's change: the next one on either side counts.
     const still = link ? Object.fromEntries(Object.keys(kept).map((key) => [key, theirs[key]])) : {};
-    const stored = { ...store.get(type, pair.zid), ...still };
+    const stored = { ...store.get(type, zid), ...still };
     if (news.length || !link) writes.push(this.remember(pair, link, Object.fromEntries(news), stored));
-    this.list(Object.keys(taken).length ? 'updated' : 'duplicate', pair);
+    this.list(isChanged ? 'updated' : 'duplicate', pair);
     await Promise.all(writes);
   }
 
