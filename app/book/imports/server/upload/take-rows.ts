@@ -38,10 +38,7 @@ interface Gathered {
  * record is written once, whatever number of rows it has, so that the same file changes nothing when it comes again.
  */
 export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
-  const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
-  const owned = sent.rows.map(withOwnerInOrder);
-  const shaped = withStayingIds(app, sent.type, shape ? owned.map(shape) : owned);
-  const given = { ...sent, rows: await withLinkedCompany(app, sent.type, shaped) };
+  const given = { ...sent, rows: await inOwnForm(app, sent) };
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
@@ -53,18 +50,11 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     const before = isJoined(type) && gathered.match && companyOf(gathered.id);
     const item = await write(app, given, gathered);
     if (typeof before === 'string' && before !== companyOf(gathered.id)) moved.push(gathered.id);
-    const others = gathered.rows - 1;
     items.push(item);
     summary[item.outcome] += 1;
-    if (others)
-      items.push({
-        outcome: 'duplicate',
-        entityType: type,
-        name: item.name ?? '',
-        matchedId: gathered.id,
-        matchedName: item.name ?? '',
-        via: 'another row',
-      });
+    const { name = '' } = item;
+    const others = gathered.rows - 1;
+    if (others) items.push({ outcome: 'duplicate', entityType: type, name, matchedId: gathered.id, matchedName: name, via: 'another row' });
     summary.duplicate += others;
     wrote((done += gathered.rows));
     const due = pause();
@@ -73,6 +63,13 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
   if (isJoined(type) && moved.length) await app.use(companies).moveToNamed(type, moved);
   await joinOthers(app, type, ids, rows);
   return { summary, items, ids };
+}
+
+/** What the rows say as the records of their type say it. */
+async function inOwnForm(app: App, { type, rows }: GivenRows): Promise<readonly Row[]> {
+  const shape = Object.hasOwn(shapes, type) ? shapes[type]! : (row: Row) => row;
+  const shaped = rows.map((row) => shape(withOwnerInOrder(row)));
+  return withLinkedCompany(app, type, withStayingIds(app, type, shaped));
 }
 
 /** A row of a record that was merged here is one of the record that stays. */
@@ -185,23 +182,27 @@ const stillComesBack = (stored: object, { email, status }: Fields): boolean =>
 /** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
 const fired: Fields = { _autoCFired: ['*'] };
 
-async function write(
-  app: App,
-  { matchKey, onFile = 'update', source, ...given }: GivenRows,
-  { id, match, fields: row }: Gathered,
-): Promise<ImportItem> {
-  const { store } = app;
-  const type = given.type as TableName;
-  const stored = match && store.get(type, id);
-  const fields = stored ? app.gather('ownOfRow').reduce((own, ownOf) => ownOf(type, stored, own, app), row) : row;
-  const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
+/** What a row changes of a record on file. */
+function newsFor(app: App, { type, onFile = 'update' }: GivenRows, stored: AnyRecord, row: Row): Row {
+  if (onFile === 'keep') return {};
+  const own = app.gather('ownOfRow').reduce((said, ownOf) => ownOf(type, stored, said, app), row);
+  const news = onFile === 'fill' ? missing(stored, own) : { ...own };
   if (type === 'contact' || type === 'lead') {
-    for (const field of liftsOptOut(stored, said)) delete said[field];
-    if (stored && stillComesBack(stored, said)) delete said['status'];
+    for (const field of liftsOptOut(stored, news)) delete news[field];
+    if (stillComesBack(stored, news)) delete news['status'];
   }
-  if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
-  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...(source && { source }), ...fields, ...fired, id };
-  if (said['tags']) record['tags'] = uniqueTags([...tagsIn((stored as Fields | null | undefined)?.['tags']), ...tagsIn(said['tags'])]);
+  if (type === 'opportunity' && isListedClose(app.store, stored, news)) delete news['closeDate'];
+  return news;
+}
+
+async function write(app: App, given: GivenRows, { id, match, fields }: Gathered): Promise<ImportItem> {
+  const { store } = app;
+  const { matchKey, source } = given;
+  const type = given.type as TableName;
+  const stored = match && (store.get(type, id) as AnyRecord | null);
+  const said = stored ? newsFor(app, given, stored, fields) : fields;
+  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...(source && { source }), ...said, ...fired, id };
+  if (said['tags']) record['tags'] = uniqueTags([...tagsIn(stored?.['tags']), ...tagsIn(said['tags'])]);
   // Whom the user's own list or CRM has, nobody needs to review any more.
   delete record['_pendingConfirm'];
   const item = { entityType: type, name: displayName(type, record) };
