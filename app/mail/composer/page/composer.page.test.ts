@@ -408,15 +408,47 @@ test('a subject alone is kept as a draft', async () => {
   expect(sent('/api/drafts/save').map(({ subject }) => subject)).toEqual(['Prices for next year']);
 });
 
-test('cells copied from a sheet, or out of a signature, are pasted as cells, though a picture of them comes along', async () => {
-  await on._mailCompose({ to: 'ann@a.example', subject: 'Sheet' });
-  get('inbCmpBody2').focus();
+/** Pastes into the mail's body what another program puts on the clipboard, and gives the body. */
+async function pasted(content: string, ...files: File[]): Promise<HTMLElement> {
+  await on._mailCompose({ to: 'ann@a.example', subject: 'Pasted' });
   const clipboardData = new DataTransfer();
-  clipboardData.setData('text/html', '<table data-signature="1"><tr><td>Probe</td><td>40</td></tr></table>');
-  clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
-  get('inbCmpBody2').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  expect([...get('inbCmpBody2').querySelectorAll('td, img')].map(({ textContent }) => textContent)).toEqual(['Probe', '40']);
-  expect(get('inbCmpBody2').querySelector('[data-signature]')).toBeNull();
+  clipboardData.setData('text/html', content);
+  for (const file of files) clipboardData.items.add(file);
+  const body = get('inbCmpBody2');
+  body.focus();
+  body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  return body;
+}
+
+test('cells copied from a sheet are pasted as cells in their colours, though a picture of them comes along, and one types on below them', async () => {
+  const sheet = '<style><!--td {color:black;border:none} .xl65 {background:#FFC000;border:.5pt solid windowtext;}--></style>';
+  const cells = '<table data-signature="1"><tr><td class=xl65>Probe</td><td>40</td></tr></table>';
+  const body = await pasted(sheet + cells, new File(['x'], 'image.png', { type: 'image/png' }));
+  document.execCommand('insertText', false, 'Below');
+  expect([...body.querySelectorAll('td, img')].map(({ textContent }) => textContent)).toEqual(['Probe', '40']);
+  expect(body.querySelector('td')?.style).toMatchObject({ backgroundColor: 'rgb(255, 192, 0)', borderTopStyle: 'solid' });
+  expect([body.querySelector('[data-signature]'), body.textContent]).toEqual([null, 'Probe40Below']);
+});
+
+test('words copied from a dark web page or a document keep their emphasis and colour, and leave its ground, fonts and widths behind', async () => {
+  const page =
+    'color: rgb(230, 230, 230); background-color: rgb(20, 20, 24); font-family: Georgia; font-size: 16px; width: 1400px; white-space: pre';
+  const words = '<b>Cold</b> <i class="card" style="color: rgb(192, 0, 0)">news</i>';
+  const pictures = '<img src="https://a.example/i.png" width="2400" height="1600"><img src="https://a.example/seen" width="1" height="1">';
+  const body = await pasted(`<div style="${page}">${words}${pictures}<img src="file:///C:/clip_image002.png"></div>`);
+  expect(body.innerHTML).toContain('<b>Cold</b> <i style="color: rgb(192, 0, 0)');
+  expect(body.innerHTML).not.toMatch(/background|Georgia|1400|white-space|class=/);
+  expect([...body.querySelectorAll('img')].map((picture) => picture.getAttributeNames())).toEqual([['src', 'width']]);
+  expect(toasts()).toContain('The pictures did not come along');
+});
+
+test('lists that are pasted from Word are lists in the mail', async () => {
+  const entry = (level: number, mark: string, words: string): string =>
+    `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><span style='mso-list:Ignore'>${mark}<span>&nbsp; </span></span>${words}</p>`;
+  const lines = [entry(1, '·', 'Loggers'), entry(2, 'o', 'Small'), entry(2, 'o', 'Large'), entry(1, '·', 'Probes'), '<p>Then:</p>'];
+  const body = await pasted([...lines, entry(1, '3.', 'Sign'), entry(1, '4.', 'Pay')].join(''));
+  expect(body.innerHTML).toContain('<ul><li>Loggers<ul><li>Small</li><li>Large</li></ul></li><li>Probes</li></ul>');
+  expect(body.innerHTML).toContain('<ol start="3"><li>Sign</li><li>Pay</li></ol>');
 });
 
 test('a stranger’s pictures stay blocked in the quote and go out as they came; their banner and history don’t', async () => {
@@ -454,15 +486,6 @@ test('a photo that no window can draw never stands as a broken picture in the ma
   await on._mailCompose({ to: 'ann@a.example' });
   await on._imgInsFiles([new File(['x'], 'IMG_0412.HEIC', { type: 'image/heic' })]);
   expect([get('inbCmpBody2').querySelector('img'), toasts()]).toEqual([null, expect.stringContaining('Pick a PNG, JPEG, GIF or WebP.')]);
-});
-
-test('a list that is pasted from Word keeps its bullets in the mail', async () => {
-  await on._mailCompose({ to: 'ann@a.example' });
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/html', "<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0'>· One</p>");
-  get('inbCmpBody2').focus();
-  get('inbCmpBody2').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  expect(get('inbCmpBody2').querySelector<HTMLElement>('[class]')?.style.marginLeft).toBe('36pt');
 });
 
 test.each([

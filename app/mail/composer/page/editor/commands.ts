@@ -3,6 +3,7 @@ import { cleanHtml } from '#core/page/clean-html.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { _zvAskFormP } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
 import { _inboxTextToHtml, completeAddress } from '../../shared/text.ts';
 import {
   _mailAsWritten,
@@ -11,12 +12,11 @@ import {
   closePopover,
   currentRange,
   focusAt,
-  inert,
   leaveSignature,
   openPopover,
   rememberCaret,
-  withoutTheme,
 } from './dom.ts';
+import { pastedHtml } from './pasted.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -184,21 +184,13 @@ export function editableAround(node: EventTarget | null | undefined): HTMLElemen
   return element instanceof Element ? element.closest<HTMLElement>('[contenteditable=true]') : null;
 }
 
-function pasted(content: string): string {
-  const body = withoutTheme(inert(content));
-  // Word moves its bullets out of a margin that stands in a style sheet.
-  for (const { style } of body.querySelectorAll<HTMLElement>('[style*="text-indent"]'))
-    if (style.textIndent.startsWith('-')) style.marginLeft ||= '36pt';
-  // Somebody's details that are passed on are words of this mail.
-  for (const details of body.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
-  return body.innerHTML;
-}
-
 /** Whatever is pasted into an editable element passes the cleaner. */
 export function cleanPaste(paste: ClipboardEvent): void {
   const { clipboardData, defaultPrevented, target } = paste;
   if (defaultPrevented || !clipboardData || !editableAround(target)) return;
   paste.preventDefault();
   const rich = clipboardData.getData('text/html');
-  run('insertHTML', rich ? _rteSanitizeHtml(pasted(rich)) : _inboxTextToHtml(clipboardData.getData('text/plain')));
+  if (/<img[^>]+src=["']?file:/i.test(rich))
+    showToast({ kind: 'warning', title: 'The pictures did not come along', msg: 'Copy each one by itself, or attach it as a file.' });
+  run('insertHTML', rich ? _rteSanitizeHtml(pastedHtml(rich)) : _inboxTextToHtml(clipboardData.getData('text/plain')));
 }
