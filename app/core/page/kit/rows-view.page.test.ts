@@ -51,6 +51,15 @@ test('of 100,000 rows only those in view are drawn, wherever one scrolls', async
   expect(drawn().at(-1)).toBe('n99999');
 });
 
+test('a list that is printed has all of its rows on paper, and those in view again afterwards', () => {
+  open(rowsOf(entries(700)));
+  const inView = drawn();
+  dispatchEvent(new Event('beforeprint'));
+  expect([drawn().length, drawn().at(-1)]).toEqual([700, 'n699']);
+  dispatchEvent(new Event('afterprint'));
+  expect(drawn()).toEqual(inView);
+});
+
 test('Tab leads to the buttons of the current row, and then out of the list', async () => {
   open(rowsOf(entries(20)));
   const after = place.appendChild(document.createElement('button'));

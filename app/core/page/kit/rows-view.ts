@@ -279,6 +279,22 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
   if (pointed >= 0 && keyAt(rows, pointed + pushed) !== keyAt(before, pointed)) ignorePresses(parts.body, rows.count < before.count);
 }
 
+/** More than this would hold the window up before it prints. */
+const mostOnPaper = 2000;
+/** How to draw each list for paper, and for the window again. */
+const printing = new WeakMap<Element, Record<'beforeprint' | 'afterprint', () => void>>();
+
+for (const moment of ['beforeprint', 'afterprint'] as const)
+  addEventListener(moment, () => {
+    for (const grid of document.querySelectorAll('[role=grid]')) if (grid.checkVisibility()) printing.get(grid)?.[moment]();
+  });
+
+/** Paper can't be scrolled, so a list has all of its rows there. */
+function drawAll<Row>(view: View<Row>): void {
+  Object.assign(view, { top: 0, height: Math.min(view.rows.count, mostOnPaper) * view.parts.rowHeight });
+  redraw(view);
+}
+
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */
 export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>): RowsView<Row> {
   const view: View<Row> = {
@@ -306,8 +322,12 @@ export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>):
   parts.grid.addEventListener('keydown', (pressed) => press(view, pressed));
   parts.body.addEventListener('click', (pressed) => click(view, pressed));
   keepPresses(view);
-  measure(view);
-  redraw(view);
+  const drawInView = (): void => {
+    measure(view);
+    redraw(view);
+  };
+  printing.set(parts.grid, { beforeprint: () => drawAll(view), afterprint: drawInView });
+  drawInView();
   return {
     show: (rows) => show(view, rows),
     redraw: () => redraw(view),
