@@ -45,7 +45,7 @@ export const retries: Service<Retries> = service('retries');
 
 export const retryEveryMs = 60_000;
 const longestWaitMs = 3_600_000;
-const isOffline = (error: unknown): boolean => /\bNo connection\b/.test(reasonOf(error));
+const isOffline = (error: unknown): boolean => /\bNo connection\b|\bcertificate of the server\b/.test(reasonOf(error));
 
 export function makeRetries(app: App): Retries {
   const { store } = app;

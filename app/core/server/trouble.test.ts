@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { expect, test } from 'vitest';
-import { reasonOf } from './trouble.ts';
+import { behindSignIn, reasonOf } from './trouble.ts';
 
 const fault = (code: string, syscall?: string): Error => Object.assign(new Error(`${code}: in no words for people`), { code, syscall });
 
@@ -21,6 +21,7 @@ test.each([
   [new DOMException('It took too long.', 'TimeoutError'), 'It took too long.'],
   [timedOut.reason, 'No answer in time'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
+  [behindSignIn(), 'this network wants you to sign in first'],
   [new TypeError('fetch failed', { cause: { code: 'CERT_HAS_EXPIRED' } }), 'it is not valid today'],
   [fault('ERR_TLS_CERT_ALTNAME_INVALID'), 'a server of another name'],
   [Object.assign(fault('ESOCKET'), { originalCode: 'DEPTH_ZERO_SELF_SIGNED_CERT' }), 'nobody this app trusts vouches for it'],

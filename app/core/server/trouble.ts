@@ -34,6 +34,10 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }
 
+const signInCode = 'ESIGNIN';
+/** As `fetch` fails without a connection, for a network that lets nobody through before they have signed in on its page. */
+export const behindSignIn = (): Error => new TypeError('fetch failed', { cause: { code: signInCode } });
+
 /** `fetch` says only that it failed; whom it did not reach stands behind that. A mail server that has no address says `getaddrinfo`. */
 function unreachedBy(error: unknown): string | undefined {
   const { message, cause, syscall, hostname } = Object(error) as Error & {
@@ -46,15 +50,18 @@ function unreachedBy(error: unknown): string | undefined {
   if (message === 'terminated' || message === 'aborted') return 'The connection broke off';
   if (message !== 'fetch failed') return undefined;
   if (cause?.hostname) return `No connection to ${cause.hostname}`;
+  if (cause?.code === signInCode) return 'No connection: this network wants you to sign in first. Open any web page in your browser';
   return /^ENET(UNREACH|DOWN)$/.test(cause?.code ?? '') ? 'No connection to the network' : 'No connection';
 }
 
-/** Whether a request failed before there was a connection, so that nobody heard of it. */
+/** Whether a request failed before there was a connection that it could trust, so that nobody heard of it. */
 export function isUnreached(error: unknown): boolean {
   const { code = '' } = Object(Object(error).cause) as { code?: string };
-  return /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/.test(code);
+  const unheard = /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|ESIGNIN)$/;
+  return unheard.test(code) || distrustOf(error) !== undefined;
 }
 
+/** The network of a hotel answers in the place of every server until one has signed in, with a certificate of its own. */
 const distrusts: readonly (readonly [RegExp, string])[] = [
   [/ALTNAME_INVALID/, 'it was made for a server of another name. Check the name of the server in the settings.'],
   [
@@ -63,7 +70,7 @@ const distrusts: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY)|CERT_UNTRUSTED/,
-    'nobody this app trusts vouches for it. Ask who runs the server for one that is trusted everywhere.',
+    'nobody this app trusts vouches for it. Sign in to the network if it wants that, else ask who runs the server for one that is trusted everywhere.',
   ],
 ];
 
@@ -73,9 +80,6 @@ function distrustOf(error: unknown): string | undefined {
   const found = distrusts.find(([codes]) => codes.test(String(originalCode ?? cause?.code ?? code)));
   return found && `The certificate of the server can’t be relied on: ${found[1]}`;
 }
-
-/** Whether a request failed at the server's certificate, so that nothing of it was sent. */
-export const isDistrusted = (error: unknown): boolean => distrustOf(error) !== undefined;
 
 /** What to tell a person of any error. */
 export function reasonOf(error: unknown): string {

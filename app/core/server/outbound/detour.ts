@@ -1,6 +1,6 @@
 import type { Dispatcher } from 'undici';
 import type { App } from '../app.ts';
-import { isDistrusted, isUnreached } from '../trouble.ts';
+import { isUnreached } from '../trouble.ts';
 
 declare module '../feature.ts' {
   interface ServerFeature {
@@ -12,7 +12,7 @@ declare module '../feature.ts' {
 /** Whether the request failed before anybody heard of it, so that it can take another way. */
 function wasNotHeard(error: unknown): boolean {
   const { message = '' } = Object(Object(error).cause) as { message?: string };
-  return isUnreached(error) || isDistrusted(error) || message.startsWith('Proxy response');
+  return isUnreached(error) || message.startsWith('Proxy response');
 }
 
 /** `fetch` by the way that worked last: directly, or by the detour. Only what nobody has heard of is sent by the other. */

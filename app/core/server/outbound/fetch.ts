@@ -7,16 +7,18 @@ import { makeDetouredFetch } from './detour.ts';
 import { makeOutsideFetch } from './outside.ts';
 import { _egressPurpose } from './purpose.ts';
 import { withoutQuotedKeys } from './quoted-keys.ts';
+import { refuseSignInPage } from './sign-in-page.ts';
 
 /** The one way out. What stays on this computer, such as a local model, is neither named nor noted. */
 export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
   const outsideFetch = makeOutsideFetch(mayReach);
-  const ownFetch = makeDetouredFetch(app);
+  const detouredFetch = makeDetouredFetch(app);
+  const ownFetch: typeof detouredFetch = async (url, init) => refuseSignInPage(await detouredFetch(url, init), init.method);
   const privateHost = makePrivateHost(app);
 
   return async (purpose, address, { outside, ...init } = {}) => {
     const url = new URL(address);
-    if (isLoopback(url.hostname)) return (outside ? outsideFetch : fetch)(url, init);
+    if (isLoopback(url.hostname)) return outside ? outsideFetch(url, init) : refuseSignInPage(await fetch(url, init), init.method);
 
     const headers = new Headers(init.headers);
     if (!headers.has('user-agent')) headers.set('user-agent', _zvUA());

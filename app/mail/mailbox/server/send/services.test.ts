@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Config } from '#core/shared/config.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
@@ -17,6 +17,7 @@ beforeEach(async () => {
   await app.saveConfig({ ...google.settings, ...microsoft.settings });
 });
 afterEach(async () => {
+  vi.restoreAllMocks();
   await Promise.all([app.close(), google.close(), microsoft.close()]);
 });
 
@@ -127,6 +128,20 @@ test('whose Google sign-in has ended is told so as they send', async () => {
   await app.saveConfig({ googleOAuth: { refreshToken: 'ended', clientId: 'a', clientSecret: 'b', email: 'me@quill.example', mail: true } });
   google.refusal = 'invalid_grant';
   expect(await app.api(sendEmail, letter)).toMatchObject({ ok: false, error: expect.stringContaining('Connect it again in the settings') });
+});
+
+const signInPage = new Response('<!DOCTYPE html><title>Hotel</title>', { headers: { 'content-type': 'text/html' } });
+test.each([
+  ['shows its sign-in page in the place of Gmail', async () => signInPage],
+  [
+    'answers with a certificate of its own',
+    () => Promise.reject(new TypeError('fetch failed', { cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } })),
+  ],
+])('nothing has left where the network %s', async (_, answer) => {
+  await app.saveConfig({ googleOAuth: { ...signIn, email: 'me@quill.example', mail: true } });
+  vi.spyOn(globalThis, 'fetch').mockImplementation(answer);
+  const sent = await app.use(sending)._sendEmailDirect(app.loadConfig(), { ...letter, to: [letter.to] });
+  expect(sent).toMatchObject({ ok: false, outcome: 'later' });
 });
 
 test('Gmail takes as much as a mail may carry', async () => {
