@@ -1,4 +1,5 @@
 // How it was: four questions to a guest who came, under a link of their own.
+import { atWork } from '#core/page/at-work.ts';
 import { html } from '#core/page/html.ts';
 import { againWords, type FeedbackAnswer } from '../../shared/evening/feedback.ts';
 import { keepTyped } from '../public/kept-form.ts';
@@ -12,9 +13,12 @@ const metaOf = (name: string): string => document.querySelector<HTMLMetaElement>
 const query = new URLSearchParams(location.search);
 const [e, r] = [query.get('e') ?? '', query.get('r') ?? ''];
 
+/** A weak connection may take a request and never answer it. */
+const longestMs = 30_000;
+
 async function ask<Answer>(url: string, init?: RequestInit): Promise<Answer | { ok: false; error: string }> {
   try {
-    return (await (await fetch(url, init)).json()) as Answer;
+    return (await (await fetch(url, { ...init, signal: AbortSignal.timeout(longestMs) })).json()) as Answer;
   } catch {
     return { ok: false, error: 'This did not go through. Check your connection, and try again.' };
   }
@@ -70,10 +74,9 @@ function showChosen(): void {
 async function send(form: HTMLFormElement): Promise<void> {
   const typed = Object.fromEntries(new FormData(form));
   const said = { ...typed, rating: Number(typed['rating']) };
-  const button = form.querySelector<HTMLButtonElement>('.main')!;
-  button.disabled = true;
+  const rest = atWork(form.querySelector<HTMLButtonElement>('.main'), 'Sending…');
   const answer = await ask<{ ok: true }>(metaOf('zv-submit'), { method: 'POST', body: JSON.stringify({ e, r, ...said }) });
-  button.disabled = false;
+  rest();
   if (!answer.ok) form.querySelector('.fault')!.textContent = answer.error;
   else root.innerHTML = html`<h1 role="status">Thank you</h1><p class="event-soft">Your host reads every answer.</p>`.text;
 }

@@ -1,4 +1,5 @@
 // The registration page of an event, as its guests see it. The service writes the event into the document, so it stands at once.
+import { atWork } from '#core/page/at-work.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { GuestOperations, GuestPage } from '../../shared/function.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
@@ -12,11 +13,18 @@ const page = JSON.parse(document.getElementById('event-page')?.textContent ?? 'n
 const functionUrl = document.querySelector<HTMLMetaElement>('meta[name="zv-fn"]')?.content ?? '';
 const query = new URLSearchParams(location.search);
 
+/** A weak connection may take a request and never answer it. A second one for the same guest changes nothing. */
+const longestMs = 30_000;
+
 type Answer<Op extends keyof GuestOperations> = ({ ok: true } & GuestOperations[Op][1]) | { ok: false; error: string; field?: string };
 
 async function ask<Op extends keyof GuestOperations>(operation: Op, sent: GuestOperations[Op][0]): Promise<Answer<Op>> {
   try {
-    const asked = await fetch(`${functionUrl}/${operation}`, { method: 'POST', body: JSON.stringify(sent) });
+    const asked = await fetch(`${functionUrl}/${operation}`, {
+      method: 'POST',
+      body: JSON.stringify(sent),
+      signal: AbortSignal.timeout(longestMs),
+    });
     return (await asked.json()) as Answer<Op>;
   } catch {
     return { ok: false, error: 'This did not go through. Check your connection, and try again.' };
@@ -43,7 +51,7 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
     company,
     ...Object.fromEntries(typed.flatMap(([key, value]) => (key.startsWith('answer.') ? [[key.slice(7), value]] : []))),
   };
-  button.disabled = true;
+  const rest = atWork(button, 'Sending…');
   fault.textContent = '';
   const sent = {
     eventToken: event.eventToken,
@@ -54,7 +62,7 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
     ref: query.get('ref') ?? '',
   };
   const answer = await ask('register', sent);
-  button.disabled = false;
+  rest();
   if (!answer.ok) return void (fault.textContent = answer.error);
   if (event.walkIn) {
     say('Welcome', 'Have a look around.');
@@ -83,10 +91,9 @@ function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void
   card.scrollIntoView({ block: 'center' });
   card.addEventListener('submit', async (event) => {
     event.preventDefault();
-    const button = card.querySelector('button')!;
-    button.disabled = true;
+    const rest = atWork(card.querySelector('button'), 'Sending…');
     const answer = await ask('cancel', { eventToken, id, key });
-    button.disabled = false;
+    rest();
     if (!answer.ok) return void (card.querySelector('.fault')!.textContent = answer.error);
     say('Your registration is cancelled', 'Thank you for telling us.');
     // Loaded again, the page would ask once more, as if nothing had come of it.

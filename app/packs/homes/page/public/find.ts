@@ -1,4 +1,5 @@
 // Where a buyer tells an agent what they look for: their own words, what was understood of them, and how to answer.
+import { atWork } from '#core/page/at-work.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import { applyAnswer, type AnswerKey, followUps, type Question } from '../../shared/find/questions.ts';
@@ -180,7 +181,6 @@ async function send(form: HTMLFormElement): Promise<void> {
   const given = new FormData(form);
   const of = (name: string): string => String(given.get(name) ?? '').trim();
   const fault = form.querySelector<HTMLElement>('.fault')!;
-  const button = form.querySelector<HTMLButtonElement>('section:last-child > button')!;
   fault.textContent = of('email') || of('phone') ? '' : 'Leave an email address or a phone number, so that you can be answered.';
   if (fault.textContent) return;
   const contact: SentBuyer['contact'] = {
@@ -191,13 +191,15 @@ async function send(form: HTMLFormElement): Promise<void> {
     textConsent: given.has('textConsent'),
     hasAgent: of('hasAgent'),
   };
-  button.disabled = true;
+  const rest = atWork(form.querySelector<HTMLButtonElement>('section:last-child > button'), 'Sending…');
   const lost = { ok: false, error: 'This did not go through. Check your connection, and try again.' };
   const body = JSON.stringify({ token, words, profile: clean(profile), answers, contact } satisfies SentBuyer & { token: string });
-  const answer = await fetch('send', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+  // A weak connection may take a request and never answer it.
+  const signal = AbortSignal.timeout(30_000);
+  const answer = await fetch('send', { method: 'POST', headers: { 'content-type': 'application/json' }, body, signal })
     .then((reply) => reply.json() as Promise<{ ok: boolean; error?: string }>)
     .catch(() => lost);
-  button.disabled = false;
+  rest();
   if (!answer.ok) return void (fault.textContent = answer.error ?? lost.error);
   isSent = true;
   show(

@@ -132,7 +132,9 @@ function keepAnswers({ zevir, person }: RatingPage): void {
     if (sending) return;
     sending = true;
     for (const [stop, rating] of waiting) {
-      const answer = await fetch(`${service}/rate`, { method: 'POST', body: JSON.stringify({ zevir, person, ...named(), ...rating }) })
+      const body = JSON.stringify({ zevir, person, ...named(), ...rating });
+      // A weak connection may take a request and never answer it.
+      const answer = await fetch(`${service}/rate`, { method: 'POST', body, signal: AbortSignal.timeout(30_000) })
         // A service in trouble is asked again; a refusal stands.
         .then((asked) =>
           asked.status < 500 && asked.status !== 429 ? (asked.json() as Promise<{ ok: boolean; error?: string }>) : undefined,
