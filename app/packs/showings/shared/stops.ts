@@ -41,25 +41,35 @@ const shortDay = localFormat('en-US', { weekday: 'short', month: 'short', day: '
 /** A day as its own name tells it, such as `Sat, Oct 4`; empty without one. */
 export const dayInName = (date = ''): string => (/^\d{4}-\d\d-\d\d$/.test(date) ? shortDay.format(new Date(`${date}T12:00`)) : '');
 
-/** In place: what was told or agreed for another day, hour or home follows the change, or is asked anew. */
-function followMoves(day: ShowingDay, before: ShowingDay): void {
+// What follows a change of a day does so in place.
+
+/** A day that is called by its date has the new one in its name. */
+function rename(day: ShowingDay, before: ShowingDay): void {
   const [told, now] = [dayInName(before.date), dayInName(day.date)];
   if (told && now && day.name === before.name && day.name?.endsWith(told)) day.name = day.name.slice(0, -told.length) + now;
-  const agreed = ({ date }: ShowingDay, stop: Stop | undefined): string =>
-    [date, stop?.at, stop?.listingId, stop?.agentContactId].join('|');
+}
+
+/** What was agreed for another day, hour, home or agent is asked anew. */
+function askAnew(day: ShowingDay, before: ShowingDay): void {
+  const agreed = ({ date }: ShowingDay, stop: Stop): string => [date, stop.at, stop.listingId, stop.agentContactId].join('|');
   for (const stop of day.stops ?? []) {
     const [old, answer] = [before.stops?.find(({ id }) => id === stop.id), day.confirm?.[stop.id]];
+    const isNewAnswer = answer?.at !== before.confirm?.[stop.id]?.at;
+    if (!old || !answer || isNewAnswer) continue;
     // Who is named now may be the one who agreed while nobody was.
-    const now = old?.agentContactId ? stop : { ...stop, agentContactId: '' };
-    if (!old || !answer || answer.at !== before.confirm?.[stop.id]?.at || agreed(day, now) === agreed(before, old)) continue;
-    day.confirm = { ...day.confirm, [stop.id]: { ...answer, status: 'to-ask' } };
+    const now = old.agentContactId ? stop : { ...stop, agentContactId: '' };
+    if (agreed(day, now) !== agreed(before, old)) day.confirm = { ...day.confirm, [stop.id]: { ...answer, status: 'to-ask' } };
   }
+}
+
+/** What another agent booked follows the hour of its home, unless it was given one of its own. */
+function moveBooking(day: ShowingDay, before: ShowingDay): void {
   const [at, { hosted }] = [day.stops?.[0]?.at ?? '', day];
   if (hosted && at && at !== before.stops?.[0]?.at && hosted.time === before.hosted?.time) day.hosted = { ...hosted, time: hm(at) };
 }
 
-/** Another start moves the whole day along, in place, unless some home would be seen on another day. */
-function followStart(day: ShowingDay, before: ShowingDay): void {
+/** Another start moves the whole day along, unless some home would be seen on another day. */
+function moveAlong(day: ShowingDay, before: ShowingDay): void {
   const times = ({ stops = [] }: ShowingDay): string => stops.map(({ id, at }) => `${id} ${at}`).join();
   const start = minutesOf(_lsAt(day.time));
   if (day.time === before.time || start === undefined || !day.stops?.length || times(day) !== times(before)) return;
@@ -73,7 +83,7 @@ function followStart(day: ShowingDay, before: ShowingDay): void {
 }
 
 /**
- * Another home in a stop's place is another stop, in place: what was said, noted and agreed of the one before is not said of it.
+ * Another home in a stop's place is another stop: what was said, noted and agreed of the one before is not said of it.
  * A listing and the property that it is are one home.
  */
 function partHomes(day: ShowingDay, before: ShowingDay): void {
@@ -88,11 +98,12 @@ function partHomes(day: ShowingDay, before: ShowingDay): void {
   });
 }
 
-/** A break stays between its homes when others come, go or change places, in place; with nothing before or after it, it goes. */
-function followStops(day: ShowingDay, before: ShowingDay): void {
+/** A break stays between its homes when others come, go or change places; with nothing before or after it, it goes. */
+function keepBreaks(day: ShowingDay, before: ShowingDay): void {
+  if (!day.breaks?.length) return;
   const [now, old] = [day, before].map(({ stops = [] }) => stops.map(({ id }) => id)) as [string[], string[]];
   if (now.join() === old.join() || JSON.stringify(day.breaks) !== JSON.stringify(before.breaks)) return;
-  day.breaks = day.breaks?.flatMap((one) => {
+  day.breaks = day.breaks.flatMap((one) => {
     const [last, next] = [now.indexOf(old[one.after - 1] ?? ''), now.indexOf(old[one.after] ?? '')];
     const after = [last + 1, next].find((place) => place > 0 && place < now.length);
     return last < 0 && next < 0 ? one : after ? { ...one, after } : [];
@@ -114,30 +125,47 @@ function keepLeft(day: ShowingDay, before: ShowingDay): void {
   ];
 }
 
-/** Gives a day its shape, in place: what stands under a stop leaves with it. */
+/** The day begins with its first home. It may be given its hour before that, which the first home then takes. */
+function beginWithFirst(day: ShowingDay, before: ShowingDay | undefined): void {
+  const first = day.stops?.[0];
+  if (!first) return;
+  const start = first.at || before?.stops?.length ? '' : _lsAt(day.time);
+  if (start) first.at = start;
+  day.time = first.at ?? '';
+}
+
+/** What stands under a stop leaves with it. */
+function dropWithStops(day: ShowingDay): void {
+  const ids = new Set(day.stops?.map(({ id }) => id));
+  for (const field of ['confirm', 'stopNotes'] as const) {
+    const all = Object.entries(day[field] ?? {});
+    const known = all.filter(([id]) => ids.has(id));
+    if (known.length < all.length) Object.assign(day, { [field]: Object.fromEntries(known) });
+  }
+}
+
+/** Gives a day its shape, in place: its values in their form, and all that hangs on its date, hours and homes as it holds now. */
 export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
-  if (before) followStart(day, before);
+  if (before) moveAlong(day, before);
   const hour = _lsAt(day.time);
   if (hour) day.time = hour;
   if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
   if (day.stops) {
     day.stops = _sdNormalizeStops(day.stops);
-    if (before) partHomes(day, before);
-    if (before) keepLeft(day, before);
-    if (before && day.breaks?.length) followStops(day, before);
-    const [first] = day.stops;
-    // A day may be given its hour before its first home.
-    const start = first?.at || before?.stops?.length ? '' : _lsAt(day.time);
-    if (first && start) first.at = start;
-    if (first) day.time = first.at ?? '';
-    day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
-    const ids = new Set(day.stops.map(({ id }) => id));
-    for (const field of ['confirm', 'stopNotes'] as const) {
-      const known = Object.entries(day[field] ?? {}).filter(([id]) => ids.has(id));
-      if (known.length < Object.keys(day[field] ?? {}).length) Object.assign(day, { [field]: Object.fromEntries(known) });
+    if (before) {
+      partHomes(day, before);
+      keepLeft(day, before);
+      keepBreaks(day, before);
     }
+    beginWithFirst(day, before);
+    day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
+    dropWithStops(day);
   }
-  if (before) followMoves(day, before);
+  if (before) {
+    rename(day, before);
+    askAnew(day, before);
+    moveBooking(day, before);
+  }
 }
 
 /** What the page on which buyers rate the homes tells of a day; it was published with another where the two differ. */

@@ -52,12 +52,18 @@ export function _zoneDigestAudience(zone: Zone, me: string, partnerPeople: Partn
   return new Set([me.toLowerCase(), ...addresses.map(plainAddress).filter(Boolean)]);
 }
 
+/** A zone with the addresses of those who may hear of it. */
+export interface CoveredZone {
+  row: ZoneRow;
+  audience: Set<string>;
+}
+
 /** The zones that the digest covers. One that a teammate shared is for the user alone: its team hears from its owner. */
-export async function coveredZones(app: App): Promise<{ row: ZoneRow; audience: Set<string> }[]> {
+export async function coveredZones(app: App): Promise<CoveredZone[]> {
   const { userEmail, zoneDigestScope } = app.loadConfig();
   const me = plainAddress(userEmail);
   const rows = (await liveZones(app)).filter(({ teamZone }) => !teamZone || zoneDigestScope === 'all');
-  const read: { row: ZoneRow; audience: Set<string>; partnerIds: string[] }[] = [];
+  const read: (CoveredZone & { partnerIds: string[] })[] = [];
   await eachInSteps(rows, (row) => {
     const zone = row.teamZone ? null : app.store.get('prospect_room', row.id);
     read.push({
@@ -80,7 +86,7 @@ export async function coveredZones(app: App): Promise<{ row: ZoneRow; audience: 
 export const nameOf = ({ entityName, title }: Pick<Zone, 'entityName' | 'title'>): string => entityName || title || 'Zone';
 
 /** Whoever is on a zone gets the digest unasked, and so only while they take mail. */
-export async function recipientsOf(app: App, covered: { row: ZoneRow; audience: Set<string> }[]): Promise<Recipient[]> {
+export async function recipientsOf(app: App, covered: CoveredZone[]): Promise<Recipient[]> {
   const { userEmail, zoneDigestEmails } = app.loadConfig();
   const listed = new Set([plainAddress(userEmail), ...addressList(zoneDigestEmails)]);
   const onPages: string[] = [];

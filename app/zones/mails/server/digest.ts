@@ -15,7 +15,7 @@ import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { daysOpen, type Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
-import { coveredZones, nameOf, recipientsOf } from './audience.ts';
+import { coveredZones, type CoveredZone, nameOf, recipientsOf } from './audience.ts';
 import {
   attentionVerbs,
   digestHtml,
@@ -158,12 +158,47 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ ac
   };
 }
 
+/** When the latest digest was due: a computer that was off at that hour sends it when it is on again. */
+function lastDue(now: Date, hour: number): Date {
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate() - (now.getHours() < hour ? 1 : 0), hour);
+}
+
+/** What every digest of a day says alike. */
+type ForAll = Omit<Digest, 'zones' | 'forOwner'>;
+
+/** Mails each person the zones that concern them. Gives whether there was something to send, and none of it went out. */
+async function mailDigests(app: App, covered: CoveredZone[], active: Map<string, ActiveZone>, digest: ForAll): Promise<boolean> {
+  const config = app.loadConfig();
+  const off = addressList(config.zoneDigestOff);
+  const results: boolean[] = [];
+  for (const { email, auto } of await recipientsOf(app, covered)) {
+    const zones = covered.flatMap(({ row, audience }): DigestZone[] => {
+      const { section, links } = (audience.has(email) && active.get(row.id)) || {};
+      return section ? [{ ...section, url: links?.get(email) ?? section.url }] : [];
+    });
+    if (!zones.length || (auto && off.includes(email))) continue;
+    const theirs = { ...digest, zones, forOwner: email === plainAddress(config.userEmail) };
+    const mail = {
+      purpose: auto ? ('outreach' as const) : ('service' as const),
+      to: email,
+      subject: `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`,
+      text: digestText(theirs),
+      html: digestHtml(theirs),
+      fromName: config.userName ?? '',
+      kind: 'zone_digest',
+    };
+    const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
+    if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
+    if (answer.ok || answer.outcome !== 'held') results.push(answer.ok);
+  }
+  return results.length > 0 && !results.includes(true);
+}
+
 async function sweep(app: App): Promise<void> {
   const [config, now] = [app.loadConfig(), new Date(app.now())];
   const { zoneDigestDay = '', zoneDigestUntil = '', zoneDigestRunsUntil = '' } = config;
   const hour = hourOf(config.zoneDigestHour);
-  // The latest that has come: a computer that was off at that hour sends its digest when it is on again.
-  const due = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (now.getHours() < hour ? 1 : 0), hour);
+  const due = lastDue(now, hour);
   const dueDay = localDay(due);
   if (!config.zoneDigestEnabled || zoneDigestDay >= dueDay) return;
   // One that was just turned on waits for its hour.
@@ -177,39 +212,14 @@ async function sweep(app: App): Promise<void> {
 
   // Acts bear the service's time, so the digest goes on from the newest one told, and not from this computer's clock.
   const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(due.getTime() - day);
-  const { active, until } = await activeZones(
-    app,
-    covered.map(({ row }) => row.id),
-    since,
-  );
+  const ids = covered.map(({ row }) => row.id);
+  const { active, until } = await activeZones(app, ids, since);
   const automations = await automationsSince(app, latest([since, zoneDigestRunsUntil]));
   const runsUntil = active.size ? automations.until : zoneDigestRunsUntil;
+  // What is told now counts as told before it is mailed, so that a crash sends nothing twice.
   await app.saveConfig({ zoneDigestDay: dueDay, zoneDigestUntil: until, zoneDigestRunsUntil: runsUntil });
-
-  const off = addressList(config.zoneDigestOff);
-  const results: boolean[] = [];
-  for (const { email, auto } of await recipientsOf(app, covered)) {
-    const zones = covered.flatMap(({ row, audience }): DigestZone[] => {
-      const { section, links } = (audience.has(email) && active.get(row.id)) || {};
-      return section ? [{ ...section, url: links?.get(email) ?? section.url }] : [];
-    });
-    if (!zones.length || (auto && off.includes(email))) continue;
-    const digest = { zones, sinceText: timeInZone(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
-    const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;
-    const mail = {
-      purpose: auto ? ('outreach' as const) : ('service' as const),
-      to: email,
-      subject,
-      text: digestText(digest),
-      html: digestHtml(digest),
-      fromName: config.userName ?? '',
-      kind: 'zone_digest',
-    };
-    const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
-    if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
-    if (answer.ok || answer.outcome !== 'held') results.push(answer.ok);
-  }
-  if (results.length && !results.includes(true)) await app.saveConfig({ zoneDigestDay, zoneDigestUntil, zoneDigestRunsUntil });
+  const hasFailed = await mailDigests(app, covered, active, { sinceText: timeInZone(since), hour, automations });
+  if (hasFailed) await app.saveConfig({ zoneDigestDay, zoneDigestUntil, zoneDigestRunsUntil });
 }
 
 export const digestSweeps: Service<{ running: boolean }> = service('the zones digest');
