@@ -152,15 +152,54 @@ async function mayReplace({ entityType, entityId, variant, roomId, basedOn = '' 
   return showConfirm('This zone was published meanwhile', lines, 'Publish this instead');
 }
 
-/**
- * `quiet` keeps back what is offered after a publish, for those who publish in the middle of something; `told` names the
- * addresses of those who are written to about it.
- */
-export async function _roomPublish(
-  pressed?: HTMLButtonElement,
-  { quiet = false, told }: { quiet?: boolean; told?: string[] } = {},
+/** What else shows whether the zone is live follows. The Shares page does so by itself, from the table of zones. */
+function showOnRecord({ entityType, companyId }: RoomState): void {
+  void on._roomTabStatus(companyId);
+  if (entityType === 'buyer_zone') void on._bzAfterPublish?.(companyId);
+}
+
+interface Publishing {
+  /** Keeps back what is offered after a publish, for those who publish in the middle of something. */
+  quiet?: boolean;
+  /** The addresses of those who are written to about it. */
+  told?: string[];
+}
+
+/** Publishes the zone as the form has it, and draws it as it is then. Gives whether it went out. */
+async function publishForm(
+  state: RoomState,
+  { quiet = false, told }: Publishing,
+  focusAgain: ReturnType<typeof rememberFocus>,
 ): Promise<boolean> {
-  const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
+  if (drawing.size) await Promise.allSettled(drawing.values());
+  if (state !== _roomState) {
+    tell('error', 'Not published', 'Another zone was opened while the pages of a document were still being drawn.');
+    return false;
+  }
+  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
+  await rest();
+  const answer = (await mayReplace(body)) ? await ask(publishZone, body) : undefined;
+  if (!answer?.ok) {
+    if (state === _roomState) resume();
+    if (answer) tell('error', 'Publish failed', answer.error);
+    return false;
+  }
+  showOnRecord(state);
+  const isForNobody = !body.contacts?.length && !body.team?.length && !body.partnerIds?.length;
+  const links = isForNobody ? 'Copy link gives you the address to send.' : 'Each person has their own link beside their name.';
+  if (!quiet) tell('success', 'Zone published', links);
+  await reopen(state);
+  // What is offered next gives the focus back to where it is now.
+  if (document.activeElement === document.body) focusAgain(document);
+  if (quiet) return true;
+  void on._roomInvitesOffer(answer.id, true);
+  // The builder may hold another zone by now.
+  if (_roomState.roomId === answer.id) void on._zvZoneCampOffer(answer.id);
+  return true;
+}
+
+export async function _roomPublish(pressed?: HTMLButtonElement, how: Publishing = {}): Promise<boolean> {
+  const rail = byId<HTMLElement>('rbLeft');
   if (!rail || rail.inert) return false;
   const label = pressed?.textContent;
   const focusAgain = rememberFocus();
@@ -170,40 +209,11 @@ export async function _roomPublish(
     if (pressed) Object.assign(pressed, { disabled: busy, textContent: busy ? 'Publishing…' : label });
   };
   showBusy(true);
-  if (drawing.size) await Promise.allSettled(drawing.values());
-  if (state !== _roomState) {
-    tell('error', 'Not published', 'Another zone was opened while the pages of a document were still being drawn.');
+  try {
+    return await publishForm(_roomState, how, focusAgain);
+  } finally {
     showBusy(false);
-    return false;
   }
-  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
-  await rest();
-  if (!(await mayReplace(body))) {
-    if (state === _roomState) resume();
-    showBusy(false);
-    return false;
-  }
-  const answer = await ask(publishZone, body);
-  if (answer.ok) {
-    void on._roomTabStatus(state.companyId);
-    if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
-    const isForNobody = !body.contacts?.length && !body.team?.length && !body.partnerIds?.length;
-    const links = isForNobody ? 'Copy link gives you the address to send.' : 'Each person has their own link beside their name.';
-    if (!quiet) tell('success', 'Zone published', links);
-    await reopen(state);
-    // What is offered next gives the focus back to where it is now.
-    if (document.activeElement === document.body) focusAgain(document);
-    if (!quiet) {
-      // The builder may hold another zone by now.
-      void on._roomInvitesOffer(answer.id, true);
-      if (_roomState.roomId === answer.id) void on._zvZoneCampOffer(answer.id);
-    }
-  } else {
-    if (state === _roomState) resume();
-    tell('error', 'Publish failed', answer.error);
-  }
-  showBusy(false);
-  return answer.ok;
 }
 
 export async function _roomUnpublish(): Promise<void> {
@@ -225,8 +235,6 @@ export async function _roomUnpublish(): Promise<void> {
   }
   progress.done('The page is down. The same link revives when you publish again.');
   tell('success', state.entityType === 'buyer_zone' ? 'Rudi Zadu unpublished' : 'Room unpublished');
-  // The Shares page follows the table of zones by itself.
-  void on._roomTabStatus(state.companyId);
-  if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
+  showOnRecord(state);
   await reopen(state);
 }

@@ -1,6 +1,6 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
-import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { button, type Choice, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { choicesOf } from '#book/record-page/shared/field-choices.ts';
@@ -26,6 +26,16 @@ export interface Around {
   _ccComponentData: ComponentData;
 }
 
+/** A card on the page of a record. */
+interface Shown {
+  cardId: string;
+  type: string;
+  record: AnyRecord;
+  around: Around;
+  /** Whether its lines can be changed now. */
+  isEdited: boolean;
+}
+
 const wide: Readonly<Record<string, typeof _ccChecklistControl>> = {
   checklist: _ccChecklistControl,
   links: linksControl,
@@ -33,15 +43,17 @@ const wide: Readonly<Record<string, typeof _ccChecklistControl>> = {
   ai: _ccAiFieldControl,
 };
 
-function boundValue({ binding, label, dataType }: Block, { _ccBoundRecords }: Around): Html {
+/** A value that is read here and not typed. */
+const fact = (label: string, shown: Html): Html => html`<div class="cc-fact"><span class="muted cut">${label}</span>${shown}</div>`;
+const bound = (value: string, press: Call, title = ''): Html =>
+  html`<button type="button" class="cc-bound"${title && html` title="${title}"`} onclick="${press}">${value}</button>`;
+
+function boundValue({ binding, label = '', dataType }: Block, { _ccBoundRecords }: Around): Html {
   const { relation, field: key } = binding!;
   const related = _ccBoundRecords[relation];
   const { targetType = '', label: of = relation } = _CC_RELATIONS[relation] ?? {};
-  const value = related && (readable(key, related[key], dataType) || '—');
-  const shown = related
-    ? html`<button type="button" class="cc-bound" title="${of}" onclick="${call('_openEntityPage', targetType, related.id)}">${value}</button>`
-    : html`<span class="muted">No ${of.toLowerCase()}</span>`;
-  return html`<div class="cc-fact"><span class="muted cut">${label}</span>${shown}</div>`;
+  if (!related) return fact(label, html`<span class="muted">No ${of.toLowerCase()}</span>`);
+  return fact(label, bound(readable(key, related[key], dataType) || '—', call('_openEntityPage', targetType, related.id), of));
 }
 
 /** An input that shows the value: one of days would stay empty over any other text, and of `70,25` one of numbers makes 7025. */
@@ -51,29 +63,34 @@ function inputFor(dataType: string, value: string): { type: string; value: strin
   return { type: 'text', value };
 }
 
+/** What a field's value is chosen from, where nobody types it. */
+function choicesFor({ key = '', options = [] }: Block, type: string, stored: unknown, value: string): (Choice | string)[] | undefined {
+  if (typeof stored === 'boolean')
+    return [
+      { value: 'true', label: 'Yes' },
+      { value: 'false', label: 'No' },
+    ];
+  if (options.length) return [...new Set(['', ...options, value])];
+  const known = choicesOf(type, key, value);
+  return known && [...known];
+}
+
 /** A field that holds one plain value: an input, or the value alone where the app keeps it itself. */
-function plainField({ key = '', label = '', options = [], ...block }: Block, type: string, record: AnyRecord, change: Call): Html {
+function plainField(block: Block, { type, record }: Shown, change: Call): Html {
+  const { key = '', label = '' } = block;
   const stored = record[key];
   // The type may say by now what its field holds, or say something else.
   const dataType = on._fmKindOf(type, key) ?? block.dataType ?? '';
   // One in small letters may be the user's own, whatever the app calls so by now.
-  if (/[A-Z]/.test(key) && (on.isSystemField(type, key, record) || isCounted(type, key)))
-    return html`<div class="cc-fact"><span class="muted cut">${label}</span><span>${readable(key, stored, dataType) || '—'}</span></div>`;
+  const isKeptByApp = /[A-Z]/.test(key) && (on.isSystemField(type, key, record) || isCounted(type, key));
+  if (isKeptByApp) return fact(label, html`<span>${readable(key, stored, dataType) || '—'}</span>`);
   const value = _ccFlattenValue(stored, dataType);
   const own = ownIdOf(type, key);
   const kind = own ? `ref:${own.type}` : on._edtFieldType(key, stored, type);
   // What names another record is chosen: a name typed over it would leave the deal with the contact from before.
-  if (isRefType(kind))
-    return html`<div class="cc-fact"><span class="muted cut">${label}</span><button type="button" class="cc-bound" onclick="${call('_refPick', type, record.id, key, kind, value)}">${value || 'Choose…'}</button></div>`;
-  if (typeof stored === 'boolean') {
-    const choices = [
-      { value: 'true', label: 'Yes' },
-      { value: 'false', label: 'No' },
-    ];
-    return select({ label, value, choices, change });
-  }
-  const choices = options.length ? [...new Set(['', ...options, value])] : choicesOf(type, key, value);
-  if (choices) return select({ label, value, choices: [...choices], change });
+  if (isRefType(kind)) return fact(label, bound(value || 'Choose…', call('_refPick', type, record.id, key, kind, value)));
+  const choices = choicesFor(block, type, stored, value);
+  if (choices) return select({ label, value, choices, change });
   const money = dataType === 'number' ? undefined : moneyText(key, stored, dataType);
   if (money !== undefined) return field({ label, value: money, change });
   // A day is picked here as on the record's other cards, whatever the card knows of the field; a moment is more than a day.
@@ -82,43 +99,40 @@ function plainField({ key = '', label = '', options = [], ...block }: Block, typ
   return given.type === 'text' && _edtIsMulti(key, value) ? textArea({ label, value, change }) : field({ label, ...given, change });
 }
 
-/** One line of a fields card, with its controls while the card is edited. */
-function blockRow(block: Block, cardId: string, type: string, record: AnyRecord, around: Around, editing: boolean): Html {
+/** What a line of a card shows, by what it holds. */
+function drawBlock(block: Block, shown: Shown): Html {
   const { id, key = '', label = '', input = 'text', dataType = '', component, binding } = block;
-  const place: Place = [cardId, id, type, record.id, key];
+  const { cardId, type, record, around, isEdited } = shown;
+  if (component)
+    return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around._ccComponentData[component] ?? [], block.display)}`;
+  if (binding) return boundValue(block, around);
   const control = wide[input] ?? wide[dataType];
-  const change = call('_ccFieldSave', element, cardId, id, type, record.id, key);
-  const draw = (): Html => {
-    if (component)
-      return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around._ccComponentData[component] ?? [], block.display)}`;
-    if (binding) return boundValue(block, around);
-    if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
-    // What is no plain value can't be edited as text.
-    if (typeof record[key] === 'object' && record[key] !== null)
-      return html`<h4>${label}</h4><p class="cc-text">${readable(key, record[key], dataType)}</p>`;
-    return plainField(block, type, record, change);
-  };
+  const place: Place = [cardId, id, type, record.id, key];
+  if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, isEdited)}`;
+  // What is no plain value can't be edited as text.
+  if (typeof record[key] === 'object' && record[key] !== null)
+    return html`<h4>${label}</h4><p class="cc-text">${readable(key, record[key], dataType)}</p>`;
+  return plainField(block, shown, call('_ccFieldSave', element, ...place));
+}
+
+/** One line of a fields card, with its controls while the card is edited. */
+function blockRow(block: Block, shown: Shown): Html {
+  const { cardId, isEdited } = shown;
+  const { id } = block;
   const tools =
-    editing &&
+    isEdited &&
     html`<span class="cc-tools">
     ${iconButton({ label: 'Edit this field', icon: 'pencil', small: true, press: call('_ccBlockEdit', element, cardId, id) })}
     ${iconButton({ label: 'Move up', icon: 'up', small: true, press: call('_ccBlockMove', element, cardId, id, -1) })}
     ${iconButton({ label: 'Move down', icon: 'down', small: true, press: call('_ccBlockMove', element, cardId, id, 1) })}
     ${iconButton({ label: 'Take off this card', icon: 'close', small: true, press: call('_ccBlockRemove', element, cardId, id) })}</span>`;
-  return html`<div class="cc-block"><div class="grow">${draw()}</div>${tools}</div>`;
+  return html`<div class="cc-block"><div class="grow">${drawBlock(block, shown)}</div>${tools}</div>`;
 }
 
-export function fieldsCard(
-  blocks: readonly Block[],
-  cardId: string,
-  type: string,
-  record: AnyRecord,
-  around: Around,
-  editing: boolean,
-): Html {
-  const add = button({ label: 'Add a field', icon: 'plus', small: true, press: call('_ccBlockAdd', cardId) });
-  const rows = blocks.map((block) => blockRow(block, cardId, type, record, around, editing));
-  return html`<div class="cc-blocks">${rows}${(editing || !rows.length) && add}</div>`;
+export function fieldsCard(blocks: readonly Block[], shown: Shown): Html {
+  const add = button({ label: 'Add a field', icon: 'plus', small: true, press: call('_ccBlockAdd', shown.cardId) });
+  const rows = blocks.map((block) => blockRow(block, shown));
+  return html`<div class="cc-blocks">${rows}${(shown.isEdited || !rows.length) && add}</div>`;
 }
 
 /** Stores a plain field as it was typed, on the record that it was typed for. */

@@ -54,7 +54,8 @@ function render(cardId: string, { type, record, customCards = nothing }: CardCon
   const entry = entryOf(type, cardId);
   if (!entry) return '';
   if (entry.ccKind !== 'blocks') return textCard(cardId, type, record);
-  return fieldsCard(blocksOf(entry), cardId, type, record, customCards, editing.has(`${record.id} ${cardId}`));
+  const isEdited = editing.has(`${record.id} ${cardId}`);
+  return fieldsCard(blocksOf(entry), { cardId, type, record, around: customCards, isEdited });
 }
 
 function register({ type: cardId, ccTitle }: LayoutEntry): void {
