@@ -6,18 +6,18 @@ import { anyRecords, heirs } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Clock, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
+import type { Audience, Clock, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
 import { _rsClockGet, _rsClockPut, clockId, keptListsOf, linkedAt, noteLinkedAt, timeOf, type ClockFields } from './clocks.ts';
-import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { _rsQueueTree, returnTo, takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
 import { applyDeletion, giveUp } from './deletions.ts';
-import { isTaking, others, passOn } from './pass-on.ts';
+import { isTaking, others, passedOnTo } from './pass-on.ts';
 
 /** Of two values written in the same millisecond every install keeps the same. */
 const wins = (a: unknown, b: unknown): boolean => (JSON.stringify(a) ?? '') > (JSON.stringify(b) ?? '');
@@ -98,25 +98,23 @@ function isOwnAgain(type: string, before: AnyRecord, now: AnyRecord): boolean {
 function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
   const { type, rid, t } = incoming;
   const { record, stored, fields, times, isHandedOver, isBack, isAhead } = applied;
+  const sendWhole = (aud: Audience, of?: string): unknown => aud && _rsQueueRecord(app, type, stored, aud, view, { of });
   // What was sent from here has reached them.
   if (sender === view.installId) return;
-  if (record && isOwnAgain(type, record, stored)) {
-    takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
-  } else if (isOwnTask(type, stored)) {
-    return;
-  } else if (record && !stored.syncedFromInstall && (isRefiled(app, type, record, stored) || isOwnTask(type, record))) {
-    // Whoever looks after its new account, the sender too, may lack what came here meanwhile; a task that was done is new to most.
-    const aud = view.on && _rsAudOf(app, type, stored, view);
-    if (aud) _rsQueueRecord(app, type, stored, aud, { def: definitionOf(app, type) }, view);
-  } else if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {
-    // Some may lack it, so all of it goes.
+  if (record && isOwnAgain(type, record, stored))
+    return takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
+  if (isOwnTask(type, stored)) return;
+  // Whoever looks after its new account, the sender too, may lack what came here meanwhile; a task that was done is new to most.
+  if (record && !stored.syncedFromInstall && (isRefiled(app, type, record, stored) || isOwnTask(type, record)))
+    return void sendWhole(view.on ? _rsAudOf(app, type, stored, view) : undefined);
+  // Some may lack it, so all of it goes.
+  if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {
     const informed = isAhead ? undefined : sender;
-    const whole = { def: definitionOf(app, type), of: informed };
-    passOn(app, type, stored, informed, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
-  } else if ((record || isBack) && !isHandedOver) {
-    const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender });
-    passOn(app, type, stored, sender, view, tell, incoming.aud === 'org' ? _rsAudOf : hadBy);
+    return void sendWhole(passedOnTo(app, type, stored, informed, view), informed);
   }
+  if (isHandedOver || !(record || isBack)) return;
+  const aud = passedOnTo(app, type, stored, sender, view, incoming.aud === 'org' ? _rsAudOf : hadBy);
+  if (aud) _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender });
 }
 
 /** A list of the user's that is later than a colleague's, written without knowing of it, gets what is new in theirs and goes to everyone again. */

@@ -9,10 +9,9 @@ import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { makeSendLost } from './lost-stream.ts';
-import { definitionOf } from './queue.ts';
 import { isPrivate, reachedNow } from './audience.ts';
 import { narrowedId } from './outgoing.ts';
-import { ownFieldsOf } from './types.ts';
+import { definitionOf, ownFieldsOf } from './types.ts';
 import { isPutBack, notePutBack, ownChanges, takeBackEdits, takeBackOwn, takeOwn } from './put-back.ts';
 import { _rsSnapshot, fillNewComputers } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
@@ -60,7 +59,7 @@ export function makeRecordCycles(app: App): RecordCycles {
         await store.remove('rec_outbox', row.id);
         continue;
       }
-      const known = change.k === 'rec' && { def: change.def ?? definitionOf(app, change.type), fieldDefs: ownFieldsOf(app, change) };
+      const known = change.k === 'rec' && { def: definitionOf(app, change.type), fieldDefs: ownFieldsOf(app, change) };
       const ct = await use(teamRelay).sealFor(aud, { ...change, aud, ...known }, isPrivate(app, change));
       if (!ct) continue;
       // A push whose answer was lost is repeated under the same name.

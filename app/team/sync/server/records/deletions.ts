@@ -8,7 +8,7 @@ import { _rsRootOf, isAccount, isKept } from '../accounts.ts';
 import type { RecSyncView } from '../view.ts';
 import { _rsAudOf, either, leavesFor, mayHave, subjects } from './audience.ts';
 import { _rsClockGet, _rsClockPut, timeOf } from './clocks.ts';
-import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { _rsQueueTree, deletedUnder } from './outgoing.ts';
 import { eachInTree } from './tree.ts';
 import { isTaking, others } from './pass-on.ts';
@@ -99,8 +99,8 @@ function countAsLater(app: App, deletion: Deletion, record: AnyRecord, latest: n
 /** Whoever deleted a record that stays gets it again, whole, and as their own where it was. */
 function giveBack(app: App, type: TableName, record: AnyRecord, sender: string, view: RecSyncView): void {
   const aud = _rsAudOf(app, type, record, view);
-  const own = record.syncedFromInstall === sender && { own: true, rf: sender };
-  if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
+  const own = record.syncedFromInstall === sender ? { own: true, rf: sender } : {};
+  if (aud) _rsQueueRecord(app, type, record, aud, view, own);
 }
 
 /** What whoever merged an account had moved along is the account's again, with everybody who has it. */
@@ -146,7 +146,7 @@ async function moveAlong(app: App, type: TableName, gone: AnyRecord, into: strin
   for (const [table, id] of own) {
     const filed = app.store.get(table, id) as AnyRecord | null;
     const aud = filed && view.send[table] !== false && leavesFor(app, table, filed, view);
-    if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
+    if (aud) _rsQueueRecord(app, table, filed, aud, view);
   }
 }
 

@@ -13,7 +13,7 @@ import { _rsFieldOk } from './fields.ts';
 import { isOwnTask, isSyncable, isTakenFrom } from './types.ts';
 import { _rsClockGet, _rsClockPut, clockId, keptListsOf, linkedAt, noteLinkedAt, timeOf } from './clocks.ts';
 import { _rsAudOf, _rsAudSame, both, either, hadBy, isAboutNothing, isOwnAlone, isRefiled, leavesFor, mayHave } from './audience.ts';
-import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { eachInTree } from './tree.ts';
 
 const treeAfterMs = 300;
@@ -27,7 +27,7 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   const sent = new Set<string>();
   await eachInTree(app, type, root, (table, record) => {
     const aud = view.send[table] === false ? undefined : leavesFor(app, table, record, view);
-    if (aud && _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) })) sent.add(record.id);
+    if (aud && _rsQueueRecord(app, table, record, aud, view)) sent.add(record.id);
   });
   const aud = leavesFor(app, type, root, view);
   if (aud) await tellLosses(app, clockId(type, id), aud);
@@ -297,8 +297,7 @@ function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): v
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
   const isFirstTold = previous && isOwnAlone(app, table, previous) && !isOwnAlone(app, table, record);
   // Nor do those whom its new account reaches have what was told of it under the old one.
-  if (isPassedOn || isFirstTold || (previous && isRefiled(app, table, previous, record)))
-    _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
+  if (isPassedOn || isFirstTold || (previous && isRefiled(app, table, previous, record))) _rsQueueRecord(app, table, record, aud, view);
   else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud, by: record.syncedFromInstall });
 }
 

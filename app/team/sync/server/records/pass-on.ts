@@ -16,17 +16,18 @@ export function others(aud: Audience, sender: string | undefined): Audience {
   return rest?.length ? rest : undefined;
 }
 
-/** What a colleague does comes to the record's owner alone, or to that of its account, who passes it on with its own times. */
-export function passOn(
+/**
+ * Who hears from here what a colleague did: that comes to the record's owner alone, or to that of its account, who passes it on with
+ * its own times.
+ */
+export function passedOnTo(
   app: App,
   table: string,
   record: AnyRecord,
   sender: string | undefined,
   view: RecSyncView,
-  queue: (aud: 'org' | string[]) => void,
   reach: typeof _rsAudOf = _rsAudOf,
-): void {
-  if (!view.on || (record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall)) return;
-  const aud = others(reach(app, table, record, view), sender);
-  if (aud) queue(aud);
+): Audience {
+  const isAnothers = record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall;
+  return view.on && !isAnothers ? others(reach(app, table, record, view), sender) : undefined;
 }

@@ -1,7 +1,6 @@
 /** The changes that wait for the next push. */
 import type { App } from '#core/server/app.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
 import type { StoredFile } from '#mail/mailbox/shared/message.ts';
 import { withoutBytes } from '#mail/mailbox/shared/slim-files.ts';
 import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
@@ -9,7 +8,7 @@ import { fieldsLeftOut } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { either } from './audience.ts';
 import { _rsFieldOk } from './fields.ts';
-import { _RS_MAIL, _rsDefOf, coreTypes } from './types.ts';
+import { _RS_MAIL } from './types.ts';
 import { _rsClockGet, _rsClockPut, clockId, timeOf } from './clocks.ts';
 
 export function waitingKey(change: RecordChange): string {
@@ -51,19 +50,14 @@ export function merged(before: FieldsChange, change: FieldsChange): FieldsChange
 /** Whose change both pass on, and so need not hear of either. */
 const sameSource = (before: RecordChange, change: RecordChange): string | undefined => (before.of === change.of ? change.of : undefined);
 
-export function definitionOf({ use }: App, type: string): FieldsChange['def'] {
-  const definition = coreTypes.includes(tableName(type)) ? undefined : use(customTypes).all().get(type);
-  return definition && _rsDefOf(definition);
-}
-
 /** One record in full, each field at the time it was last written; false when none of its fields may travel. */
 export function _rsQueueRecord(
   app: App,
   type: string,
   record: AnyRecord,
   aud: 'org' | string[],
-  more: Partial<FieldsChange> = {},
   view: RecSyncView = app.use(_rsCfg)(),
+  more: Partial<FieldsChange> = {},
 ): boolean {
   const t = timeOf(record);
   const clock = _rsClockGet(app, type, record.id);

@@ -5,7 +5,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import type { Seeded } from '../../shared/routes.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { both, leavesFor } from './audience.ts';
 import { linkedAt } from './clocks.ts';
 import { computersKnownId, tellDeletedMeanwhile, type Reach } from './outgoing.ts';
@@ -27,13 +27,12 @@ async function queueAll(
   const reached = new Map<string, 'org' | string[]>();
   for (const type of _rsSyncableTypes(app)) {
     if (view.send[type] === false || (only && !only.includes(type))) continue;
-    const def = definitionOf(app, type);
     const rows = await app.store.findLiteSoon(type, []);
     for (let from = 0; from < rows.length; from += idsAtOnce) {
       const ids = rows.slice(from, from + idsAtOnce).map(({ id }) => id);
       await writeEach(app, app.store.findLeanIds(type as Table, ids) as AnyRecord[], (record) => {
         const aud = leavesFor(app, type, record, view, sideOf);
-        if (aud && isFor(aud) && _rsQueueRecord(app, type, record, aud, { def }, view)) reached.set(record.id, aud);
+        if (aud && isFor(aud) && _rsQueueRecord(app, type, record, aud, view)) reached.set(record.id, aud);
       });
     }
   }

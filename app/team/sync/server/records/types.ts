@@ -65,6 +65,12 @@ export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
   } as Partial<TypeDefinition>;
 }
 
+/** What a type of the user's own is; the app's own are known everywhere. */
+export function definitionOf({ use }: App, type: string): Partial<TypeDefinition> | undefined {
+  const definition = coreTypes.includes(tableName(type)) ? undefined : use(customTypes).all().get(type);
+  return definition && _rsDefOf(definition);
+}
+
 /** Whether a name stands for a table of the app's own, which no colleague may define. */
 function isTaken(app: App, type: string): boolean {
   const ruled = app.gather('tables').flatMap(({ unaudited = [], quiet = [], heavy = {}, indexed = {} }) => {
