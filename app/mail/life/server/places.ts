@@ -25,7 +25,7 @@ import type { InboxBucket, IndexedMail } from '#mail/mailbox/shared/inbox-lists.
 import { accountsListedOn, hasLifeMailbox, listedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _CM_APPT_RE } from '../shared/appointment.ts';
 import * as routes from '../shared/places.ts';
-import { asWritten } from './commerce/read-mail.ts';
+import { asWritten } from './commerce/sellers.ts';
 
 const placeFacts = ['companyName', 'name', 'companyUrl', 'url', 'placeKind', 'placeKindSet', 'space'] as const;
 
