@@ -1,4 +1,5 @@
 import sanitizeHtml from 'sanitize-html';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _feedUrlOk, parseAddress } from './outbound/address.ts';
 
 const tags = [
@@ -140,7 +141,7 @@ function safeAttributes(
   };
   return {
     ...rest,
-    ...Object.fromEntries(Object.entries(safe).filter(([, value]) => value)),
+    ...onlyFilled(safe),
     ...(tag === 'a' && { target: '_blank', rel: 'noopener' }),
   };
 }

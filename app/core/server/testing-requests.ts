@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import { workedMs } from '#core/shared/testing.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 
 type Definition = z.core.$ZodTypeDef & {
   shape?: Record<string, z.ZodType>;
@@ -63,7 +64,7 @@ function taken(schema: z.ZodType, turn: Turn): unknown {
 export function hostile(schema: z.ZodType, kind: Turn['texts'] | 'wrong', at: number): Record<string, unknown> {
   const { shape = {} } = schema._zod.def as Definition;
   if (kind === 'wrong') return Object.fromEntries(Object.keys(shape).map((field, index) => [field, wrong[(at + index) % wrong.length]]));
-  return Object.fromEntries(Object.entries(Object(taken(schema, { at, texts: kind }))).filter(([, value]) => value !== undefined));
+  return onlyGiven(Object(taken(schema, { at, texts: kind })));
 }
 
 export interface Place {

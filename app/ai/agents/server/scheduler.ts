@@ -5,6 +5,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { agentMark } from '#ai/models/shared/audit-log.ts';
 import { dayFrom, HOUR } from '../shared/days.ts';
 import type { Wish } from '../shared/proposal.ts';
@@ -24,7 +25,7 @@ const afterWaking = 5 * 60_000;
 export const settings = (app: App): AgentSettings => ({ ...defaultSettings, ...app.loadConfig().qvl });
 
 export async function saveSettings(app: App, patch: SettingsPatch): Promise<AgentSettings> {
-  const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined));
+  const given = onlyGiven(patch);
   const saving = app.saveConfig(({ qvl }) => ({ qvl: { ...(patch.enabled && { enabledAt: nowOf(app) }), ...qvl, ...given } }));
   await saving.catch((failure) => {
     app.log(`[qvl] settings: ${reasonOf(failure)}`);

@@ -11,6 +11,7 @@ import { newId, tableName } from '#core/shared/records.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { rowsLeftOut, type TableFile } from '#core/shared/table-file.ts';
 import { recipientLine } from '#core/shared/typed-recipients.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { importLog } from '#book/imports/server/door.ts';
 import { _listMap } from '#book/imports/shared/column-names.ts';
 import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
@@ -65,7 +66,7 @@ function addressesAlone({ headers, rows }: TableFile): Person[] | undefined {
 }
 
 function personIn(row: Person): Person {
-  const person = Object.fromEntries(Object.entries(row).filter(([, value]) => value));
+  const person = onlyFilled(row);
   const { first, last } = splitName(person['name'] ?? '');
   return { ...(last && { firstName: first, lastName: last }), ...person };
 }

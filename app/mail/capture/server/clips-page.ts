@@ -6,6 +6,7 @@ import { sameSecret } from '#core/server/http/secret.ts';
 import { mapInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -57,7 +58,7 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const id = newId('Cont-', 8);
   const { first: firstName, last: lastName } = splitName(person.name);
   const account = accountWith(app.store, clip.companyId);
-  const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
+  const found = onlyFilled(factsOf(person));
   await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   await mark(app, clip, index, id);
   return person.name;

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
@@ -77,7 +78,7 @@ async function savePeople(
       ...(company && { company: company.name, companyId: company.id }),
     };
   });
-  const filled = rows.map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value)));
+  const filled = rows.map((row) => onlyFilled(row));
   const given = { type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill', source: fromCapture } as const;
   const { ids, summary } = await app.use(recordImports).take(given);
   return { ids, made: summary.created };

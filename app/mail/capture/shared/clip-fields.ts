@@ -1,4 +1,5 @@
 import type { Company } from '#book/companies/shared/company.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Clip, ClippedFacts } from './clip.ts';
 import { phonesIn, withoutFax } from './person-in-text.ts';
@@ -31,7 +32,7 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
   const called = withoutFax(words);
   const shared = called.match(phone)?.find(isShared) ?? phonesIn(called).find(isShared);
   const placeAbroad = (): ClippedFacts => (company.companyAddress ? {} : addressIn(words));
-  const place = known.address ? known : { ...(placeIn(words) ?? placeAbroad()), ...filled(known) };
+  const place = known.address ? known : { ...(placeIn(words) ?? placeAbroad()), ...onlyFilled(known) };
   const found: [field: keyof Company, label: string, value: string | undefined][] = [
     ['companyAddress', 'Address', place.address],
     ['companyCity', 'City', place.city],
@@ -56,8 +57,4 @@ function placeIn(words: string): ClippedFacts | undefined {
   const [, line = '', state = '', zip = ''] = address.exec(words) ?? [];
   const [street = '', ...rest] = line.split(',');
   return line ? { address: street, city: rest.at(-1)?.trim() ?? '', state, zip } : undefined;
-}
-
-function filled<Facts extends object>(facts: Facts): Partial<Facts> {
-  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value)) as Partial<Facts>;
 }

@@ -6,6 +6,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -74,7 +75,7 @@ async function save(
   wentElsewhere = false,
 ): Promise<void> {
   const files = attachments && { attachments: await keepFiles(app, id, attachments) };
-  const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
+  const given = onlyGiven(written);
   // What the app had prepared may hold its text in other fields too, and what is typed here takes the place of all.
   const prepared = { ...app.store.get('email_send', id), html: undefined, bodyText: undefined, unsigned: undefined };
   await app.store.put('email_send', {

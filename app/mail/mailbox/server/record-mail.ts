@@ -6,6 +6,7 @@ import type { Store } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -89,7 +90,7 @@ function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof con
     files: filesOf(row),
     isPrivate: isPrivateMail(row, dir, config),
   };
-  const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
+  const known = onlyFilled(given);
   return { id, subject: subject || noSubject, sentAt: timeOf(row), dir, direction: dir === 'in' ? 'inbound' : 'outbound', ...known };
 }
 

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import type { Block } from '../shared/blocks.ts';
 import { _sub } from '../shared/merge-variables.ts';
 import {
@@ -24,7 +25,7 @@ const byName = (a: { name?: string | undefined }, b: { name?: string | undefined
 /** The stored template with the fields that were sent, or the sentence that refuses them. */
 function merged<Stored extends { id: string; name?: string | undefined }>(stored: Stored | null, sent: object): Stored | string {
   if (!stored) return 'That template was deleted meanwhile.';
-  const template: Stored = { ...stored, ...Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined)) };
+  const template: Stored = { ...stored, ...onlyGiven(sent) };
   const name = template.name?.trim();
   return name ? { ...template, name } : 'Name required';
 }

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
@@ -88,7 +89,7 @@ export const followUpRoutes: Answered[] = [
           app.store.get('followup', followupId) ? 'That template has no text yet.' : 'That template is not on file any more.',
         );
       const real = await app.use(mergeValues)({ contact: undefined, companyId: vars['companyId'] ?? '', text: subject + body });
-      const values = { ...real.vars, ...Object.fromEntries(Object.entries(vars).filter(([, value]) => value)) };
+      const values = { ...real.vars, ...onlyFilled(vars) };
       const html = await normalizeBodyForEmail(applyVars(asHtml(body), values, real.table, { into: 'html' }));
       return {
         ok: true,

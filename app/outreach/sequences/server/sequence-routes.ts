@@ -6,6 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { emptyTokens, enrollAddress, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { previewPlan, previewSequence, reflowSequence } from '../shared/plan.ts';
 import { dayMs } from '../shared/schedule.ts';
@@ -130,7 +131,7 @@ export const sequenceRoutes: Answered[] = [
       const stored = id ? app.store.get('sequence', id) : null;
       if (id && !stored) return gone();
       if (!sent.name) return refuse(400, 'Name is required');
-      const fields = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined));
+      const fields = onlyGiven(sent);
       const sequence = await app.store.put('sequence', {
         id: newId('Seq-'),
         delayDays: 5,

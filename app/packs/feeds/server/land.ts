@@ -1,6 +1,7 @@
 /** Writes pulled listings onto the records: each home once, whichever source names it. */
 import type { App } from '#core/server/app.ts';
 import { newId, type TableName } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
@@ -63,7 +64,7 @@ const homeFacts = ({ address, city, state, zip, beds, baths, sqft, lotSize, year
   propertyType,
 });
 
-const whatIsSaid = (said: Pulled): Pulled => Object.fromEntries(Object.entries(said).filter(([, value]) => value));
+const whatIsSaid = (said: Pulled): Pulled => onlyFilled(said);
 /** What a source may correct of a home. */
 const toldOfHome = ({ beds, baths, sqft, lotSize, yearBuilt, propertyType }: ListingCard): Pulled =>
   whatIsSaid({ beds, baths, sqft, lotSize, yearBuilt, propertyType });

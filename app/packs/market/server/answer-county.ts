@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
 import { neighbourhoodOf, readMarket, refreshMarket, rereadNeighbourhood, fewestPrices } from '../shared/neighbourhood.ts';
 import {
@@ -214,7 +215,7 @@ export const answerCounty: Answered[] = [
       name: z.string().trim().min(1).max(120).optional(),
     },
     async ({ id, remove, zips, cities, ...more }, app) => {
-      const changes = Object.fromEntries(Object.entries(more).filter(([, value]) => value !== undefined));
+      const changes = onlyGiven(more);
       let isThere = false;
       const saved = await app.saveConfig((config) => {
         const sources = _ctySources(config);

@@ -5,6 +5,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { _teamLeaderboard, pointsOf, type Scorecard } from '#team/dashboard/shared/scorecard.ts';
 import { sharedRoomDesk, type TransportKind } from '#team/sharing/server/door.ts';
@@ -156,7 +157,7 @@ export const salesRoomRoutes: Answered[] = [
       fiscalStartMonth: z.int().min(1).max(12).optional(),
     },
     async ({ roomId, ...settings }, app) => {
-      const given = Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined));
+      const given = onlyGiven(settings);
       return { ok: true, room: await changed(app, roomId, () => given) };
     },
   ),

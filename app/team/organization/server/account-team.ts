@@ -10,6 +10,7 @@ import { inOrder, isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { accountWith, meantType, peopleAt } from '#book/companies/server/door.ts';
 import { managersIn } from '#book/companies/shared/own-team.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -31,12 +32,9 @@ import type { TeamMember } from '../shared/routes.ts';
 
 const accounts = ['company', 'partner'] as const;
 
-const filled = <Person extends object>(person: Person): Person =>
-  Object.fromEntries(Object.entries(person).filter(([, value]) => value)) as Person;
-
 function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {
-    const member: Member = filled({ ...change.member, email: typedAddress(change.member.email ?? '') });
+    const member: Member = onlyFilled({ ...change.member, email: typedAddress(change.member.email ?? '') });
     const [email, name] = [member.email?.toLowerCase() ?? '', nameKey(member.name ?? '')];
     if (!email && !name) throw new Refusal('Add a name or an email address.');
     if (email && !isFullAddress(email)) throw new Refusal(`${member.email} is no email address.`);
@@ -45,7 +43,7 @@ function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
       memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name }) ||
       team.find((one) => name && !one.email && nameKey(one.name ?? '') === name)?.id;
     if (!known) return [...team, { ...member, id: newId('mate_') }];
-    return team.map((one) => (one.id === known ? { ...one, ...member, ...filled(one) } : one));
+    return team.map((one) => (one.id === known ? { ...one, ...member, ...onlyFilled(one) } : one));
   }
   if (change.op === 'clear-owner') return team.map(({ isOwner: _owner, ...one }) => one);
   const { memberId } = change;

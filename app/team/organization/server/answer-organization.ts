@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import * as routes from '../shared/routes.ts';
@@ -25,7 +26,7 @@ function ownKey(config: Config): Pairing | undefined {
 }
 
 async function changeRecord(app: App, change: { name?: string | undefined; productInfo?: string | undefined }): Promise<routes.OrgRecord> {
-  const fields = Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined));
+  const fields = onlyGiven(change);
   return (await app.store.patch('org', own, fields)) ?? app.store.put('org', { id: own, ...fields });
 }
 

@@ -4,6 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import type { LocalPerson } from '../shared/config.ts';
@@ -61,7 +62,7 @@ export async function addPerson(app: App, given: Partial<OrgPerson>): Promise<vo
   // Somebody who is on the list already gains what was not known of them.
   if (known && known.source !== 'local') return;
   const before = own.find((one) => (known ? one.key === known.key : !one.email && isCalled(one)));
-  const added = Object.fromEntries(Object.entries(person).filter(([, value]) => value));
+  const added = onlyFilled(person);
   await keep(app, { ...person, ...before, ...added, key: before?.key ?? newId('mate_', 6) });
 }
 

@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { managedAi } from '#ai/models/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
@@ -147,7 +148,7 @@ export const platformRoutes: Answered[] = [
   }),
   ownerAnswer(savePlatformConfig, endpoints, async (given, app, secret) => {
     // An empty field changes nothing, here or anywhere.
-    const filled = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
+    const filled = onlyFilled(given);
     const before = app.loadConfig();
     for (const key of ['transportProxyUrl', 'transportProxyUrlAlt'] as const)
       if (given[key] && given[key] !== before[key] && !(await isTransport(app, given[key])))

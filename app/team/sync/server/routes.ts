@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { _rsMemberLabel } from '../shared/people.ts';
 import type { RecSync, Team } from '../shared/record-sync.ts';
 import * as routes from '../shared/routes.ts';
@@ -30,7 +31,7 @@ const notPaired = 'pair this install with your team first';
 async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings): Promise<{ ok: true; seeded?: routes.Seeded }> {
   const before = app.use(_rsCfg)();
   if (follows !== undefined) await _rsFollowSet(app, { list: follows });
-  const changed = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined)) as Partial<RecSync>;
+  const changed = onlyGiven(sent) as Partial<RecSync>;
   if (Object.keys(changed).length) {
     await app.saveConfig(({ recSync = {} }) => {
       const { send, recv } = changed;

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { newId, type BaseRecord } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { viewerOf } from '../shared/acts.ts';
@@ -206,7 +207,7 @@ export function makePublishing(app: App): Publishing {
         const renewal: Publication = { payload: await withFreshMaterial(app, zone, structuredClone(zone.content)), fields: zone };
         for (const hooks of app.gather('zones')) await hooks.beforeRenew?.(renewal, app);
         const { payload, ask } = renewal;
-        const content = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined)) as ZonePayload;
+        const content = onlyGiven(payload) as ZonePayload;
         // Other documents for the chat are nothing new on the page.
         const quiet = isDeepStrictEqual({ ...content, ask }, { ...zone.content, ask });
         await sendAgain(zone, { ...content, publishedAt: nextBuild(app, zone.content) }, { quiet, ask });

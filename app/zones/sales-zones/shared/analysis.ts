@@ -1,5 +1,6 @@
 // What explains a rep's numbers: the AI reads, why deals closed as they did, and the conversations.
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { REASONS, reasonWords, saidOf, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
@@ -131,8 +132,7 @@ export function whysOf(reviews: readonly Partial<CloseReview>[]): Map<string, Wh
 }
 
 export function applyWhys<Kept extends Pick<Record_, 'deals'>>(record: Kept, whys: ReadonlyMap<string, Why>): Kept {
-  for (const deal of Array.isArray(record.deals) ? record.deals : [])
-    Object.assign(deal, Object.fromEntries(Object.entries(whys.get(deal.id) ?? {}).filter(([, value]) => value)));
+  for (const deal of Array.isArray(record.deals) ? record.deals : []) Object.assign(deal, onlyFilled(whys.get(deal.id) ?? {}));
   return record;
 }
 
@@ -170,7 +170,7 @@ export function cleanWhy(deal: Why): Why {
     meet: whole(deal.meet, 999),
     product: cut(deal.product, 80),
   };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as Why;
+  return onlyFilled(fields) as Why;
 }
 
 export type Talk = NonNullable<SalesRecord['talks']>[number];

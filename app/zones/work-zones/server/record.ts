@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type Mark, type Notify, type WorkZone } from '#zones/hub/shared/work-zone.ts';
 import '../shared/targets/targets.ts';
@@ -32,9 +33,7 @@ export function joinAccounts(zone: Partial<WorkZone>, previous: Partial<WorkZone
   const { accounts = [], excluded = [] } = zone;
   const byId = Map.groupBy(accounts, ({ cid }) => cid);
   if (byId.size < accounts.length)
-    zone.accounts = [...byId.values()].map((same) =>
-      Object.assign({}, ...same.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value)))),
-    );
+    zone.accounts = [...byId.values()].map((same) => Object.assign({}, ...same.map((one) => onlyFilled(one))));
   const wasBoth = (cid: string): boolean =>
     !previous || Boolean(previous.excluded?.includes(cid) && previous.accounts?.some((one) => one.cid === cid));
   if (excluded.some((cid) => byId.has(cid))) zone.excluded = excluded.filter((cid) => !byId.has(cid) || wasBoth(cid));

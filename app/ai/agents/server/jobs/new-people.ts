@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { asTyped } from '#core/shared/searched.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
@@ -232,7 +233,7 @@ export const newPeople: Job = {
 
   actionType: 'add_person',
   async execute(action, _, { app, self, tools }) {
-    const person = Object.fromEntries(Object.entries(Object(action['person'])).filter(([, value]) => value));
+    const person = onlyFilled(Object(action['person']));
     const [name, companyId, company] = [personName(person), firstText(action, 'companyId'), firstText(action, 'company')];
     if (!name || !companyId) throw new Error('nobody to add');
     let contact = await contactNamed(app, companyId, name);

@@ -5,6 +5,7 @@ import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { tableName } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { enrichment } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { apolloCompany } from '#book/companies/shared/enrich.ts';
@@ -78,7 +79,7 @@ async function addPerson(
   if (!label) return { error: 'no name' };
   const saved = await app.api(saveRecord, {
     type: 'contact',
-    record: Object.fromEntries(Object.entries(fields).filter(([, value]) => value)),
+    record: onlyFilled(fields),
   });
   if (!saved.ok) return 'dupe' in saved ? 'known' : { error: saved.error };
   audit(app, 'create', { type: tableName('contact'), record: saved.record, label });

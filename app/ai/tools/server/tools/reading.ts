@@ -3,6 +3,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { memorySearch } from '#book/memory/shared/memory.ts';
 import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { recordContext } from '#ai/models/server/door.ts';
@@ -128,7 +129,7 @@ async function complete(app: App, type: TableName, page: readonly AnyRecord[]): 
   );
   const records = page.map((row) => ({
     ...stored.get(row.id),
-    ...Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)),
+    ...onlyGiven(row),
     id: row.id,
   }));
   for (const { add } of derivationsOf(type, onEveryRecord)) await add(app, records);

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { credentialMask } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { contactAt } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { type ApolloImport, apolloName, apolloPeople, type ApolloPerson, importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
@@ -44,7 +45,7 @@ function sameAs(person: Known, contacts: readonly Contact[]): Contact | undefine
 async function add(app: App, home: Account, person: Known): Promise<Contact> {
   const { firstName, lastName, title, email, linkedin, city, state } = person;
   const found = { jobTitle: title, email, linkedIn: linkedin, personCity: city, personState: state };
-  const known = Object.fromEntries(Object.entries(found).filter(([, value]) => value));
+  const known = onlyFilled(found);
   return app.store.put('contact', { id: newId('Cont-', 8), firstName, lastName, ...known, ...worksAt(home), source: 'Apollo' });
 }
 

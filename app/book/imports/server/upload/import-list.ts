@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isMailChoice, refusesMail } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
@@ -115,7 +116,7 @@ async function take(app: App, sent: ListImport): Promise<ListCounts & { unread: 
   const { lines: all, unread } = readList(sent);
   const lines = await placeRows(app, all, sent.existingOnly === true, counts);
   const people = lines.filter(({ person }) => Object.keys(person).length);
-  const rows = people.map(({ person }) => Object.fromEntries(Object.entries(person).filter(([, value]) => value)));
+  const rows = people.map(({ person }) => onlyFilled(person));
   const { ids, summary, items } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows, onFile: 'fill' });
   for (const [at, line] of people.entries()) if (ids[at]) line.record = { type: 'contact', id: ids[at] };
   Object.assign(counts, { contactsCreated: summary.created, contactsUpdated: summary.updated, contactsUnchanged: summary.duplicate });

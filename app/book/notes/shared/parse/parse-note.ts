@@ -1,4 +1,5 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { spelledOut } from '../sentence-end.ts';
 import { norm, readCard } from './card.ts';
@@ -80,8 +81,7 @@ function writtenIn(given: string, selfNames: readonly string[]): Written {
   const { firm: called, other, ...met } = metSomebody.exec(text)?.groups ?? {};
   if (called) said.company = called;
   if (noPerson.test(met['person'] ?? '')) delete met['person'];
-  if (!selfNames.map(norm).includes(norm(met['person'])))
-    Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
+  if (!selfNames.map(norm).includes(norm(met['person']))) Object.assign(said, onlyFilled(met));
   const couple = other && !card.person && said.person && !said.person.includes(' ') ? said.person + other : '';
   return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company, couple };
 }

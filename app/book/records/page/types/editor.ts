@@ -6,6 +6,7 @@ import { _etRenderIconPicker } from '#core/page/icons/picker.ts';
 import { button, checkbox, field, icon, openDialog, openFloat, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { singularOf } from '../../shared/entity-type.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { type Capability, capabilities, type TypeDefinition } from '../../shared/type-definition.ts';
@@ -178,7 +179,7 @@ export function typedType(type: string): TypeRequest {
     icon: find('etIcon')?.value ?? 'grid',
     description: find('etDesc')?.value.trim() ?? '',
     fields: typedFields(),
-    fieldTypes: Object.fromEntries(Object.entries(kinds ? readKinds(kinds) : {}).filter(([, kind]) => kind)),
+    fieldTypes: onlyFilled(kinds ? readKinds(kinds) : {}),
     matchKey: find<HTMLElement>('etMatch')?.querySelector('select')?.value ?? '',
     capabilities: ticked('etCapability') as Capability[],
     ...(_etAiRelatedCards && { relatedCards: _etAiRelatedCards }),

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal, refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import type { PrepView } from '../../shared/prep-doc.ts';
 import * as routes from '../../shared/prep.ts';
 import { aheadOf, asTold } from './candidates.ts';
@@ -68,7 +69,7 @@ export const prepRoutes: Answered[] = [
       perDay: z.int().min(1).max(200).optional(),
     },
     async (sent, app) => {
-      const given = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined));
+      const given = onlyGiven(sent);
       await app.saveConfig(({ meetingPrep }) => ({ meetingPrep: { ...meetingPrep, ...given } }));
       return { ok: true, settings: app.use(_meetingPrep).settings() };
     },

@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -13,7 +14,6 @@ import { linkTo, newList } from '../make-list.ts';
 import { enrolMany } from '../offered-sequences.ts';
 import { accountsOnFile, type OnFile } from './on-file.ts';
 
-const filled = (fields: object): object => Object.fromEntries(Object.entries(fields).filter(([, value]) => value));
 type Picked = Partial<TargetCompany> & { name: string };
 
 /** Gives its id, and whether it was made; a second run finds what the first one made. */
@@ -21,7 +21,7 @@ async function companyFor(app: App, onFile: OnFile, company: Picked): Promise<{ 
   const { name, domain = '', existingId, industry, employees, revenue, city, state, country, linkedin, from } = company;
   const known = [existingId, onFile.idOf(company)].find((id) => accountWith(app.store, id));
   if (known) return { id: known, isNew: false };
-  const record = filled({
+  const record = onlyFilled({
     id: newId('Comp-'),
     companyName: name || domain,
     companyUrl: domain && `https://${domain}`,
@@ -53,7 +53,7 @@ interface People {
 async function addAsFound(app: App, companyId: string, person: PickedPerson, to: People): Promise<void> {
   if (!person.last_name) return void (to.hidden += 1);
   const account = accountWith(app.store, companyId);
-  const record = filled({
+  const record = onlyFilled({
     firstName: person.first_name,
     lastName: person.last_name,
     jobTitle: person.title,

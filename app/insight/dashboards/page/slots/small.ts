@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import type { SlotWidget } from '../../shared/slots.ts';
 
 const two = (number: number): string => String(number).padStart(2, '0');
@@ -31,6 +32,6 @@ export function _dashRenderQuoteInto(elementId: string, slotIndex: number, widge
   if (!place) return;
   const { quotes, text, quote, content, value, author } = widget as Record<string, string | undefined>;
   const own = { quotes, quote: text || quote || content || value, author };
-  const data = Object.fromEntries(Object.entries(own).filter(([, held]) => held));
+  const data = onlyFilled(own);
   on._dpRenderQuote(place, { id: `slot_${slotIndex}`, cardType: 'quote', data });
 }

@@ -1,5 +1,6 @@
 /** Reads the text of contact cards, as phones and mail programs hand them on (vCard 2.1 to 4.0). */
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
 
 const card = /^BEGIN:VCARD\s*$[^]*?^END:VCARD\s*$/gim;
@@ -52,7 +53,7 @@ function personOn(text: string): CapturedContact {
     company,
     linkedIn,
   };
-  return Object.fromEntries(Object.entries(found).filter(([, value]) => value)) as unknown as CapturedContact;
+  return { ...onlyFilled(found), name: found.name };
 }
 
 /** The people of a text that holds contact cards. The card of a firm gives one who is named as the firm is. */

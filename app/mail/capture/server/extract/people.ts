@@ -1,5 +1,6 @@
 import { _emailHeaderAddrs, everyAddress, nameFromAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { beginsAs, spellingsOf } from '#book/companies/shared/named-by-site.ts';
 import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
@@ -299,5 +300,5 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
     company: firm || company,
     linkedIn: linkedIn.exec(lines.join('\n'))?.[0] ?? '',
   };
-  return [Object.fromEntries(Object.entries(found).filter(([, value]) => value)) as unknown as CapturedContact];
+  return [{ ...onlyFilled(found), name: found.name }];
 }

@@ -1,5 +1,6 @@
 /** Tables copied from a sheet, a page or an AI's answer. */
 import { _parseCsvBuffer } from '#core/server/csv.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedContact } from '../../shared/capture.ts';
@@ -74,5 +75,5 @@ function personOf({
   [field: string]: string;
 }): CapturedContact {
   const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, mobile, jobTitle, company, unsubscribed };
-  return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as unknown as CapturedContact;
+  return { ...onlyFilled(given), name: given.name };
 }

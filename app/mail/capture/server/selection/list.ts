@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId, type Table, tableName } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
 import { _accKeyFor } from '#book/imports/shared/column-names.ts';
@@ -97,7 +98,7 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
 function personOf({ name = '', companyUrl: _url, companyIndustry: _industry, city: _city, state: _state, ...row }: Row): Row {
   const { first, last } = row['firstName'] || row['lastName'] ? { first: row['firstName'], last: row['lastName'] } : splitName(name);
   const person = { ...row, firstName: first ?? '', lastName: last ?? '' };
-  return Object.fromEntries(Object.entries(person).filter(([, value]) => value));
+  return onlyFilled(person);
 }
 
 async function putOnList(

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { shortenUrls } from '#mail/filing/shared/links.ts';
 import type { Duplicate, ImportedMail } from '../../shared/import.ts';
@@ -136,6 +137,6 @@ function mailOf(app: App, sent: ImportedMail): Email {
     contactEmail,
     addr,
   };
-  const given = Object.fromEntries(Object.entries(texts).filter(([, value]) => value));
+  const given = onlyFilled(texts);
   return { id: mailId({ headers, body }), dir, date, inboxUnread: false, ...(dir === 'out' && { kind: 'sent' }), ...given };
 }

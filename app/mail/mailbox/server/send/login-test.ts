@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { reasonOf as whyNoImap } from '../imap/refusal.ts';
 import { credentialMask, type Config } from '#core/shared/config.ts';
+import { onlyGiven } from '#core/shared/only-filled.ts';
 import { knownServer } from '../../shared/providers.ts';
 import { testLogin, type LoginTest, type LoginTests, type LoginToTest } from '../../shared/sending.ts';
 import { primaryLogin, type MailLogin, type Protocol } from '../accounts.ts';
@@ -63,7 +64,7 @@ function testMicrosoft({ use }: App): Promise<LoginTest> {
 /** The settings as they would be with what was typed. */
 function configWith(config: Config, { provider, email = '', appPassword, loginAs = '', ...servers }: LoginToTest): Config {
   const password = appPassword === credentialMask ? config.gmailAppPassword : appPassword;
-  const typed = Object.fromEntries(Object.entries(servers).filter(([, value]) => value !== undefined));
+  const typed = onlyGiven(servers);
   return {
     ...config,
     ...typed,

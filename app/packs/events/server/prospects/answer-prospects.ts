@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
 import { placeOfPerson } from '#book/imports/shared/people-rows.ts';
@@ -84,7 +85,7 @@ async function nearby(app: App, { rec }: FoundEvent, typed: string) {
 }
 
 function personIn({ companyUrl: _url, companyIndustry: _industry, ...row }: ProspectRow, hasCompany: boolean): Row {
-  return Object.fromEntries(Object.entries(placeOfPerson(row, hasCompany)).filter(([, value]) => value));
+  return onlyFilled(placeOfPerson(row, hasCompany));
 }
 
 async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {

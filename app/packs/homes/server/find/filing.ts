@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { isSet } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -105,7 +106,7 @@ function profileToNeed(profile: BuyerProfile): { fields: { [field: string]: stri
   // Nor does "no condos" go with the condo that they once wanted.
   if (profile.dealBreakers.some((one) => homeKinds.some(([kind]) => kind === one))) said['propertyTypes'] = '';
   return {
-    fields: { ...said, ...Object.fromEntries(Object.entries(all).filter(([, value]) => value)) },
+    fields: { ...said, ...onlyFilled(all) },
     extra: extra.filter((one) => typeof one === 'string'),
   };
 }

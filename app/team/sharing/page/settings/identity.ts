@@ -8,6 +8,7 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import { showPanel, shownPanel } from '#core/page/panels.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { diagnose, enroll, verify } from '../../shared/transport-routes.ts';
 
@@ -107,7 +108,7 @@ async function obVerify(): Promise<void> {
   const answer = await ask(verify, { email, code, name, company, phone });
   if (!answer.ok) return _obFail(status, answer.error || 'Invalid code');
   const told = { userName: name, callerName: name, companyName: company, orgName: company, userPhone: phone, orgDomain: org };
-  const change = Object.fromEntries(Object.entries(told).filter(([, value]) => value));
+  const change = onlyFilled(told);
   if (await on._cfgSave(change, status, { saved: 'Verified!', failed: 'Verified, but your details were not saved' }))
     document.querySelector<HTMLDialogElement>('#onboardingGate')?.close();
   void on._maybeStartTour();
