@@ -1,5 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { rowsOf } from '#core/page/kit/selection.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { openedAs } from './opened-as.ts';
 import { drawPageChips } from './page-chips.ts';
@@ -181,4 +184,30 @@ test('the shelf can’t be lost at an edge', () => {
   const view = { width: 1000, height: 700 };
   expect(insideWindow({ x: 5000, y: 5000 }, 300, view)).toEqual({ x: 696, y: 660 });
   expect(insideWindow({ x: -50, y: -50 }, 300, view)).toEqual({ x: 4, y: 4 });
+});
+
+test('rows that are copied from a list are cells in dark ink wherever they are pasted, without their boxes and the theme’s ground', async () => {
+  const { openTable } = await import('#core/page/kit.ts');
+  const place = document.body.appendChild(document.createElement('div'));
+  const columns = ['id', 'city'].map((key) => ({ key, label: key, width: 90, write: (row: Record<string, unknown>) => row[key] }));
+  const rows = [{ id: 'Marsvik', city: 'Astoria' }];
+  openTable(place, { label: 'Companies', columns, rows: rowsOf(rows), empty: html``, selected: () => {} });
+  getSelection()?.selectAllChildren(place.querySelector('tbody')!);
+  await userEvent.keyboard('{Control>}c{/Control}');
+  const letter = document.body.appendChild(document.createElement('textarea'));
+  const pasted = new Promise<DataTransfer>((done) =>
+    letter.addEventListener('paste', ({ clipboardData }) => {
+      const kept = new DataTransfer();
+      for (const type of clipboardData!.types) kept.setData(type, clipboardData!.getData(type));
+      done(kept);
+    }),
+  );
+  letter.focus();
+  await userEvent.keyboard('{Control>}v{/Control}');
+  const clipboard = await pasted;
+  place.remove();
+  letter.remove();
+  expect(clipboard.getData('text/plain').trim()).toBe('Marsvik\tAstoria');
+  const cell = new DOMParser().parseFromString(clipboard.getData('text/html'), 'text/html').querySelector('td');
+  expect([cell?.textContent, cell?.style.color, cell?.style.display]).toEqual(['Marsvik', 'rgb(0, 0, 0)', 'table-cell']);
 });

@@ -442,6 +442,13 @@ test('words copied from a dark web page or a document keep their emphasis and co
   expect(toasts()).toContain('The pictures did not come along');
 });
 
+test('facts copied from a record take a line each, and bring no marks of its page along', async () => {
+  const fact =
+    '<div data-fk="companyPhone" style="display: flex; padding: 0px 12px"><dt>Phone</dt><dd data-fedit="1" tabindex="0">555 0148</dd></div>';
+  const body = await pasted(`<dl>${fact}${fact.replace('>Phone', '>Mobile')}</dl>`);
+  expect(body.innerHTML).toContain('<dl><div><div>Phone: 555 0148</div></div><div><div>Mobile: 555 0148</div></div></dl>');
+});
+
 test('lists that are pasted from Word are lists in the mail', async () => {
   const entry = (level: number, mark: string, words: string): string =>
     `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><span style='mso-list:Ignore'>${mark}<span>&nbsp; </span></span>${words}</p>`;

@@ -14,13 +14,25 @@ export function pastedHtml(content: string): string {
   applyStyleSheets(body);
   for (const element of body.querySelectorAll<HTMLElement>('[style]')) keepOwnLook(element);
   for (const picture of body.querySelectorAll('img')) fitPicture(picture);
-  // The names of another page's looks mean something else in this one.
-  for (const element of body.querySelectorAll('[class]')) element.removeAttribute('class');
-  // Somebody's details that are passed on are words of this mail.
-  for (const details of body.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
+  for (const name of body.querySelectorAll('dt:has(+ dd)')) joinFact(name);
+  for (const element of body.querySelectorAll('*')) forgetPage(element);
   // Without a line below it, whatever is typed next would land in the table's last cell.
   if (lastBlock(body)?.localName === 'table') body.append(inert('<div><br></div>').firstChild!);
   return body.innerHTML;
+}
+
+/** A fact takes one line, as in "Phone: 555 0148". */
+function joinFact(name: Element): void {
+  const line = document.createElement('div');
+  line.append(`${name.textContent.trim()}: `, ...(name.nextElementSibling?.childNodes ?? []));
+  name.nextElementSibling?.remove();
+  name.replaceWith(line);
+}
+
+/** The marks by which another page finds its parts mean something else in this one. Somebody's signature becomes words of this mail. */
+function forgetPage(element: Element): void {
+  for (const name of element.getAttributeNames())
+    if (/^(?:class|id|role|tabindex|aria-|data-(?!zv))/.test(name)) element.removeAttribute(name);
 }
 
 function lastBlock(body: HTMLElement): Element | null {
@@ -83,12 +95,14 @@ function keepOwnLook(element: HTMLElement): void {
   // Word moves its bullets out of a margin that stands in a style sheet.
   if (style.textIndent.startsWith('-')) style.marginLeft ||= '36pt';
   for (const name of Array.from(style)) {
-    const isSize = /width$|^height$/.test(name) && !name.startsWith('border');
-    if (!carried.test(name) || (isSize && !isCell && element.localName !== 'img')) style.removeProperty(name);
+    const isRoom = /^(?:(?:max-)?width|height|padding-.*)$/.test(name);
+    if (!carried.test(name) || (isRoom && !isCell && !element.matches('img, a'))) style.removeProperty(name);
   }
+  // A page lays its parts out beside one another, as few mail programs do.
+  if (!/^(?:none|block|inline-block)$/.test(style.display)) style.display = '';
   if (isCell && Number.parseFloat(style.width) > widest) style.width = '100%';
   if (isTextSize(style.fontSize)) style.fontSize = '';
-  const isFilled = element.matches('tr, td, th, a') && style.backgroundColor !== 'transparent';
+  const isFilled = element.matches('tr, td, th, a') && !/^(?:transparent|initial)$/.test(style.backgroundColor);
   if (isGrey(style.backgroundColor) && !isFilled) style.backgroundColor = '';
   // Light words were written on a dark page, which stays behind; dark ones are what a mail has anyway.
   if (isGrey(style.color) && !element.closest('[style*="background-color"], [bgcolor]')) style.color = '';
