@@ -36,4 +36,9 @@ test('each source that an answer names can be pressed, in whichever way the mode
   const answer = place.querySelector('#memAnswer')!;
   expect(answer.textContent).toBe('They want ice [1][2], and soon [2].');
   expect([answer.querySelectorAll('button').length, place.querySelectorAll('.memory-hit').length]).toEqual([3, 2]);
+
+  on.openCompanyById = async (id) => void (on._entityDetailState = { type: 'company', id } as typeof on._entityDetailState);
+  on._zvNoteJumpTo = vi.fn<typeof on._zvNoteJumpTo>();
+  answer.querySelectorAll('button')[1]!.click();
+  await expect.poll(() => on._zvNoteJumpTo).toHaveBeenCalledWith('o');
 });

@@ -227,12 +227,20 @@ export async function _memAsk(): Promise<void> {
   _memRenderHits(answer.cited, 'Sources — click a citation or a card to open the record');
 }
 
-function openerOf({ kind, refId, title, companyId }: Hit): unknown {
+/** A note has no page of its own: it opens on that of its account. */
+async function openNote({ refId, companyId }: Hit): Promise<void> {
+  await on.openCompanyById(companyId);
+  if (on._entityDetailState?.id === companyId) on._zvNoteJumpTo(refId);
+}
+
+function openerOf(hit: Hit): unknown {
+  const { kind, refId, title, companyId } = hit;
   if (kind === 'email' || kind === 'email_send') return on._memOpenEmailWhenReady(refId, { companyId });
   if (kind === 'company') return on.openCompanyById(refId);
   if (kind === 'contact' || kind === 'opportunity' || kind === 'transcript') return on._openEntityPage(kind, refId);
   if (kind === 'document') return on._zvTlDocOpen(refId, title, '');
   if (companyId === ownOrg && panelOf('organization')) return on.goPanel('organization');
+  if (kind === 'note' && companyId) return openNote(hit);
   if (companyId && companyId !== ownOrg) return on.openCompanyById(companyId);
   return on.showToast({ kind: 'info', title: 'No page for this source', msg: `${kind} · ${title || refId}` });
 }

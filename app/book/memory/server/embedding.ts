@@ -59,7 +59,8 @@ export function memRoute(config: Config): MemRoute {
     };
   }
   if (isManaged(config)) return _memProxyRoute(config, cloud, label);
-  return { ...cloud, provider: 'openai', why: `${label}: embedding at OpenAI, with your key.` };
+  const why = cloud.apiKey ? 'embedding at OpenAI, with your key.' : 'embedding needs an OpenAI key of yours, or Ollama (Settings, AI).';
+  return { ...cloud, provider: 'openai', why: `${label}: ${why}` };
 }
 
 /** For those who have no key of their own: the app's cloud embeds. */

@@ -135,6 +135,16 @@ test('what was deleted, or put on another account, is recalled no more before th
   await Promise.all([app.store.remove('email', 'm3'), app.store.remove('note', 'n3'), app.store.remove('company', 'co-3')]);
 });
 
+test('what was rewritten is told as it now reads, before the next build', async () => {
+  const told = async (q: string): Promise<string[]> => (await askSelf(app, memorySearch, { q })).hits.map(({ text }) => text);
+  await app.store.put('note', { id: 'n7', companyId: 'co-1', text: `We promised 40 pikes. ${sentences(40)}` });
+  await build();
+  await app.store.patch('note', 'n7', { text: 'We promised 12 pikes.' });
+  const now = await told('promised pikes');
+  expect([now[0], now.join()]).toEqual(['We promised 12 pikes.', expect.not.stringContaining('40 pikes')]);
+  await app.store.remove('note', 'n7');
+});
+
 test('mail from before its account was known is recalled for it after the next build', async () => {
   await app.store.put('email', { id: 'm5', from: 'Ida <ida@skua.example>', subject: 'Saithe', body: 'Ten saithe.' });
   await build({ auto: true });

@@ -12,10 +12,12 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { ownOrg, type Hit, type Question } from '../shared/memory.ts';
+import { chunkText } from '../shared/passages.ts';
 import { buildAskContext, type Recalled, type RecallHit } from '../shared/prompts.ts';
 import type { RecallRequest } from './door.ts';
 import { embedTexts } from './embedding.ts';
 import { nearest, type Scope } from './nearest.ts';
+import { entryNow, isRewritten } from './sources.ts';
 import { memoryTable } from './table.ts';
 
 /** How far down the list is looked for hits on the wanted side of the wall. */
@@ -23,6 +25,14 @@ const mostLooked = 2000;
 const page = 50;
 
 type Finder = (k: number, mode: string, scope?: Scope) => Promise<Hit[]>;
+
+/** A passage with the words that stand there now. None when its record has become shorter. */
+function asItReads(app: App, { n, ...hit }: Hit & { n: number }): Hit[] {
+  if (!isRewritten(hit.kind)) return [hit];
+  const entry = entryNow(app, hit.kind, hit.refId);
+  const text = entry && chunkText(entry.text)[n];
+  return text ? [{ ...hit, title: entry.tags.title, text }] : [];
+}
 
 /** Embeds a question once, for any number of searches; a sentence when there is nothing to search. */
 async function finderFor(app: App, question: string): Promise<Finder | string> {
@@ -34,7 +44,7 @@ async function finderFor(app: App, question: string): Promise<Finder | string> {
     return `The index was made with another model (${counts[0].model}). Build it again to search it with ${model}.`;
   return async (k, mode, scope = {}) => {
     const found = await app.use(nearest)({ model, vector: vecs[0]!, scope, most: mostLooked });
-    const hits: Hit[] = [];
+    const hits: (Hit & { n: number })[] = [];
     for (let at = 0; at < found.length && hits.length < k; at += page) {
       const read = found.slice(at, at + page).flatMap(({ id, score }) => {
         const row = table.read(id);
@@ -44,7 +54,7 @@ async function finderFor(app: App, question: string): Promise<Finder | string> {
       hits.push(...(await app.use(wall)._memWallHits(read, mode)));
       await pause();
     }
-    return hits.slice(0, k);
+    return hits.slice(0, k).flatMap((hit) => asItReads(app, hit));
   };
 }
 

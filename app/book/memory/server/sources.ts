@@ -157,6 +157,15 @@ function entryOf(app: App, kind: MemoryKind, record: AnyRecord, words: Words | n
   };
 }
 
+/** Mail and what teammates told stay as they were written. */
+export const isRewritten = (kind: string): kind is MemoryKind => !['email', 'email_send', 'corp_journal'].includes(kind);
+
+/** A record that people rewrite, as it reads now: the index learns of it with the next build. Null when it is gone. */
+export function entryNow(app: App, kind: MemoryKind, id: string): Entry | null {
+  const record = kind === 'org' ? orgExtras(app.loadConfig()).find((one) => one.id === id) : app.store.get(tableName(kind), id);
+  return record ? entryOf(app, kind, record, wordsOf(kind, record)) : null;
+}
+
 /** Few records, which are all read each time: whether one counts may depend on another. */
 function listSource(app: App, kind: MemoryKind, records: AnyRecord[]): Source {
   const byId = new Map(records.map((record) => [record.id, record]));

@@ -34,7 +34,7 @@ export interface MemoryTable {
   /** The ids of the records that have passages, in pages. */
   refIds(kind: string): AsyncGenerator<string[]>;
   wipe(onProgress: (removed: number) => void): Promise<void>;
-  read(id: number): (Tags & { text: string }) | undefined;
+  read(id: number): Omit<Passage, 'hash'> | undefined;
   counts(): { kind: string; model: string; passages: number }[];
   /** The time of the last write that a build of this kind has seen, in the store's own form. */
   place(kind: string): string;
@@ -113,7 +113,7 @@ export function makeMemoryTable({ store }: App): MemoryTable {
       }
     },
     read: (id) =>
-      all<Tags & { text: string }>('SELECT kind, refId, title, date, companyId, company, text FROM _memory WHERE id = ?', id)[0],
+      all<Omit<Passage, 'hash'>>('SELECT kind, refId, n, title, date, companyId, company, text FROM _memory WHERE id = ?', id)[0],
     counts: () => all('SELECT kind, model, passages FROM _memory_count WHERE passages > 0'),
     // A place that lies ahead is from a clock that was wrong.
     place: (kind) => all<{ at: string }>(`SELECT at FROM _memory_place WHERE kind = ? AND at <= datetime('now')`, kind)[0]?.at ?? '',

@@ -20,11 +20,11 @@ export async function openCompanyById(companyId: string): Promise<void> {
   const id = String(companyId);
   if (await takenByAnotherWindow(id)) return;
   const company = _entityFullRows['company']?.find((row) => row.id === id || row['companyId'] === id) ?? (await read('company', id));
-  if (company) return void on._openEntityPage('company', company.id || id);
+  if (company) return on._openEntityPage('company', company.id || id);
   if (!Object.keys(_edtDefByType).length) await readTypes();
   // Partners are accounts too, whether or not a definition of theirs was ever made.
   for (const type of new Set(['partner', ...Object.keys(_edtDefByType)])) {
     const record = await read(type, id);
-    if (record) return void on._openEntityPage(type, id, record);
+    if (record) return on._openEntityPage(type, id, record);
   }
 }
