@@ -122,11 +122,19 @@ test('what the server finds joins the rows, unless the user typed on', async () 
   served.answers['/api/search-all'] = {
     results: [
       { type: 'note', id: 'n1', title: '<i>Bolts</i>', snippet: '', entityType: '', entityId: '' },
-      { type: 'note', id: 'n2', title: 'Note', snippet: 'Wants longer bolts', date: '2023-03-08', entityType: '', entityId: '' },
+      {
+        type: 'note',
+        id: 'n2',
+        title: 'Note',
+        snippet: 'Ida from the yard, whom we met in Bergen, wants longer bolts',
+        date: '2023-03-08',
+        entityType: '',
+        entityId: '',
+      },
     ],
   };
   type('bolt');
-  const found = ['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', 'Wants longer bolts', 'Ask zovira: bolt'];
+  const found = ['Bolt Works', 'Blue Bolt', 'Late Bolton', '<i>Bolts</i>', '…wants longer bolts', 'Ask zovira: bolt'];
   await vi.waitFor(() => expect(rows()).toEqual(found));
   expect(document.querySelector('#cmdkList')?.textContent).toContain('note · Mar 8, 2023');
   on._cmdkExec(3);

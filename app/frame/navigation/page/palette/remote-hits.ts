@@ -5,6 +5,7 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
+import { lookedFor, smallInPlace } from '#core/shared/searched.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -45,6 +46,13 @@ async function callerRows(term: string): Promise<Row[]> {
   }));
 }
 
+/** An excerpt from shortly before what was typed: the row may have no room for more. */
+function fromMatch(excerpt: string, typed: string): string {
+  const [word = ''] = lookedFor(typed).term.split(/\s/);
+  const at = smallInPlace(excerpt).indexOf(smallInPlace(word));
+  return at < 24 ? excerpt : `…${excerpt.slice(excerpt.lastIndexOf(' ', at - 12) + 1)}`;
+}
+
 async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
@@ -52,7 +60,8 @@ async function contentRows(term: string): Promise<Row[]> {
     // Most notes have no title, many activities no more than that, and one contract lies at many customers: the account and
     // the day tell them apart.
     const isUntitled = hit.type === 'note' && hit.title === 'Note' && hit.snippet !== '';
-    const [title, more] = isUntitled ? [hit.snippet, ''] : [hit.title, hit.snippet];
+    const excerpt = fromMatch(hit.snippet, term);
+    const [title, more] = isUntitled ? [excerpt, ''] : [hit.title, excerpt];
     const account = showsAccount.has(hit.type) ? hit.entityName : '';
     const note = [kindOf(hit), account, more || nearDay(hit.date)].filter(Boolean).join(' · ').slice(0, 150);
     return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(title || '(untitled)', term), note, () =>
