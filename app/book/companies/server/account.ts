@@ -57,6 +57,17 @@ export function meantType({ get, text }: Pick<Store, 'get' | 'text'>, type: stri
   return isPartner ? 'partner' : type;
 }
 
+/** Whether the record that this one was filed on has been deleted. */
+export function isLeftBehind(store: Pick<Store, 'get' | 'text'>, { entityType, entityId }: AnyRecord): boolean {
+  if (!entityType || !entityId) return false;
+  const type = meantType(store, String(entityType), entityId);
+  return isTableName(type) && !store.text(type, String(entityId));
+}
+
+/** Whether a note can be read nowhere any more: what it was filed on has been deleted, and its account. */
+export const isLostNote = (store: Pick<Store, 'get' | 'text'>, note: AnyRecord): boolean =>
+  isLeftBehind(store, note) && !accountWith(store, firstText(note, 'companyId', 'partnerId'));
+
 /** In place: whoever types another partner on a person or a deal means that one. The former one's people no longer read of it. */
 function followPartnerName({ table, record, previous, actor }: Incoming, store: Store): void {
   if ((table !== 'contact' && table !== 'opportunity') || !previous || actor !== 'user') return;

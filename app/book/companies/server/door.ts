@@ -8,7 +8,18 @@ import type { EnrichProvider } from '../shared/enrich-provider.ts';
 import type { PartnersAsked } from './account-partners.ts';
 import type { Joined } from '../shared/joined.ts';
 
-export { type Account, accountIdOf, accountWith, dealsAt, meantType, offPartner, peopleAt, worksAt } from './account.ts';
+export {
+  type Account,
+  accountIdOf,
+  accountWith,
+  dealsAt,
+  isLeftBehind,
+  isLostNote,
+  meantType,
+  offPartner,
+  peopleAt,
+  worksAt,
+} from './account.ts';
 export { type PartnerIndex, partnerIndex } from './partner-index.ts';
 
 /** Per table, how many of its rows name a company. */

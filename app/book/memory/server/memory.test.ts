@@ -145,6 +145,16 @@ test('what was rewritten is told as it now reads, before the next build', async 
   await app.store.remove('note', 'n7');
 });
 
+test('the notes on a deleted company are remembered no more', async () => {
+  await app.store.put('company', { id: 'co-7', companyName: 'Petrel' });
+  await app.store.put('note', { id: 'n8', entityType: 'company', entityId: 'co-7', companyId: 'co-7', text: 'Dabs on Friday.' });
+  await build();
+  expect(await found('dabs friday')).toContain('n8');
+  await app.store.remove('company', 'co-7');
+  expect(await found('dabs friday')).not.toContain('n8');
+  await app.store.remove('note', 'n8');
+});
+
 test('mail from before its account was known is recalled for it after the next build', async () => {
   await app.store.put('email', { id: 'm5', from: 'Ida <ida@skua.example>', subject: 'Saithe', body: 'Ten saithe.' });
   await build({ auto: true });

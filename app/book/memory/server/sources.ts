@@ -3,7 +3,7 @@ import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
+import { accountIdOf, accountWith, isLostNote } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -146,7 +146,7 @@ function wordsOf(kind: MemoryKind, record: AnyRecord): Words {
 }
 
 function entryOf(app: App, kind: MemoryKind, record: AnyRecord, words: Words | null): Entry | null {
-  if (!words?.text.trim()) return null;
+  if (!words?.text.trim() || (kind === 'note' && isLostNote(app.store, record))) return null;
   const companyId = words.companyId ?? accountOf(app, record);
   const account = kind === 'company' ? displayName(kind, record) : accountWith(app.store, companyId)?.name;
   const company = companyId === ownOrg ? 'your organization' : (account ?? firstText(record, 'company', 'companyName'));

@@ -91,6 +91,19 @@ test('a document leads to its record while that is there', async () => {
   await expect.poll(async () => (await find('floor')).map(({ entityId }) => entityId).toSorted()).toEqual(['', 'p1']);
 });
 
+test('a note on a deleted person is found at their company, and no more once that is deleted, too', async () => {
+  const { store } = app;
+  await store.put('company', { id: 'c9', companyName: 'Skerry' });
+  await store.put('contact', { id: 'p9', firstName: 'Ida', companyId: 'c9' });
+  await put('note', { id: 'n9', entityType: 'contact', entityId: 'p9', contactId: 'p9', companyId: 'c9', text: 'Wants a mooring' });
+  const places = async (): Promise<string[]> => (await find('mooring')).map(({ entityId }) => entityId);
+  await expect.poll(places).toEqual(['p9']);
+  await store.remove('contact', 'p9');
+  expect(await places()).toEqual(['c9']);
+  await store.remove('company', 'c9');
+  expect(await places()).toEqual([]);
+});
+
 test('a mail that the user deleted is found no more', async () => {
   await put('email', { id: 'm1', subject: 'Harbour fees' });
   await expect.poll(() => ids('harbour')).toEqual(['m1']);

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { hasLeftOut, lookedFor } from '#core/shared/searched.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { accountIdOf, meantType } from '#book/companies/server/door.ts';
+import { accountIdOf, accountWith, isLeftBehind, isLostNote, meantType } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
@@ -50,7 +50,8 @@ export function makeSearch(app: App): Search {
     );
     const hits = found.flatMap((one) => {
       const record = records.get(`${one.table}/${one.id}`);
-      return record && !isGone(one.table, record) ? { ...one, record } : [];
+      if (!record || isGone(one.table, record)) return [];
+      return one.table === 'note' && isLostNote(app.store, record) ? [] : { ...one, record };
     });
     // What the app sent comes back with the mailbox.
     const copies = new Set(hits.flatMap(({ table, record }) => (table === 'email' ? nameOf(record) : [])));
@@ -62,10 +63,10 @@ export function makeSearch(app: App): Search {
     return (await app.use(wall)._memWallHits(placed, mode)).map(({ hit }) => hit);
   }
 
-  /** A document outlives the record that it was filed on, and then opens by itself. */
-  function isLeftBehind({ entityType, entityId }: AnyRecord): boolean {
-    const type = meantType(app.store, String(entityType), entityId);
-    return isTableName(type) && !app.store.text(type, String(entityId));
+  /** What outlives the record that it was filed on opens on its account, or by itself. */
+  function afterIts(record: AnyRecord): Pick<SearchHit, 'entityType' | 'entityId' | 'entityName'> {
+    const account = accountWith(app.store, accountIdOf(app.store, record));
+    return account ? { entityType: account.type, entityId: account.id, entityName: account.name } : { entityType: '', entityId: '' };
   }
 
   function filedOn({ entityType, entityId }: SearchHit): Pick<SearchHit, 'entityName'> {
@@ -92,7 +93,7 @@ export function makeSearch(app: App): Search {
         const row = _ftsResultRow(table, record, title, excerpt(body, words));
         return {
           ...row,
-          ...(table === 'document' && isLeftBehind(record) ? { entityType: '', entityId: '' } : filedOn(row)),
+          ...(isLeftBehind(app.store, record) ? afterIts(record) : filedOn(row)),
           ...(table === 'email_send' && !_mailHappened(record) && { unsent: true as const }),
         };
       });
