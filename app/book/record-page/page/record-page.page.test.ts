@@ -307,6 +307,25 @@ test('a layout that can’t be stored stays on screen and says so', async () => 
   expect(saved('sail', stored())).toEqual(['pg_main', 1, 2, 6, 1, true]);
 });
 
+test('while an edit is on its way, the end of an earlier save doesn’t call it saved', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  await on._edToggleInline();
+  const store = answers['POST /api/entity-layout'];
+  const waiting = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let came = 0;
+  answers['POST /api/entity-layout'] = async () => (await waiting[came++]?.promise, { ok: true });
+  const edits = [2, 3].map((row) => on._edPlaceCard('sail', 'pg_main', 1, row));
+  waiting[0]?.resolve();
+  await vi.waitFor(() => expect(came).toBe(2));
+  await new Promise((soon) => setTimeout(soon, 50));
+  const badge = (): string | null => document.getElementById('edEditState')!.textContent;
+  expect(badge()).toBe('Saving…');
+  waiting[1]?.resolve();
+  await vi.waitFor(() => expect(badge()).toBe('✓ Saved'));
+  await Promise.all(edits);
+  answers['POST /api/entity-layout'] = store;
+});
+
 test('a page takes over how another window arranged its cards', async () => {
   const { answers, asked } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
   asked.length = 0;

@@ -6,6 +6,7 @@ import { baseScope } from '../layout/scope.ts';
 type SaveState = '' | 'saving' | 'saved' | 'failed';
 let state: SaveState = '';
 let clearing: ReturnType<typeof setTimeout> | undefined;
+let saves = 0;
 
 /** The last edit is on screen alone. */
 export function isUnsaved(): boolean {
@@ -29,21 +30,28 @@ function note(next: SaveState): void {
   if (next === 'saved') clearing = setTimeout(() => note(''), 4000);
 }
 
-/** Saves the layout of the open page as it is now; true when it is stored. Never fails: the page's badge tells, of a `quiet` save only that it failed. */
+/**
+ * Saves the layout of the open page as it is now; true when it is stored. Never fails: the page's badge tells how the last save
+ * went, of a `quiet` one only that it failed.
+ */
 export async function _edSaveLayoutNow(quiet = false): Promise<boolean> {
   const page = on._entityDetailState;
   if (!page?.layout) return false;
   clearTimeout(on._edLayoutSaveTimer);
   on._edLayoutSaveTimer = undefined;
   on._edLayoutDirty = false;
-  note(quiet ? '' : 'saving');
+  // It speaks for an edit that is still on its way.
+  const done = quiet && state !== 'saving' ? '' : 'saved';
+  note(done && 'saving');
+  const own = (saves += 1);
+  const tell = (how: SaveState): void => void (own === saves && note(how));
   try {
     await on.saveEntityLayout(page.type, page.layout, page.scope || baseScope);
-    note(quiet ? '' : 'saved');
+    tell(done);
     return true;
   } catch (error) {
     console.warn('[layout] not saved:', error);
-    note('failed');
+    tell('failed');
     return false;
   }
 }
