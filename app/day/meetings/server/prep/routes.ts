@@ -10,6 +10,7 @@ import { aheadOf, asTold } from './candidates.ts';
 import { build, saved } from './doc/build.ts';
 import { pageHtml, view } from './doc/render.ts';
 import { _meetingPrep } from './prep.ts';
+import { prepareFor } from './prepare.ts';
 import { calendarSync } from './sync.ts';
 
 /** How far ahead the meetings are listed. */
@@ -53,7 +54,7 @@ export const prepRoutes: Answered[] = [
     { meetingId: text, type: text, id: text, name: text, company: text, title: text, when: text, prompts: names },
     async (request, app) => {
       try {
-        return { ok: true, prep: await app.use(_meetingPrep).prepareFor(request) };
+        return { ok: true, prep: await prepareFor(app, request) };
       } catch (error) {
         return { ok: false, error: reasonOf(error) };
       }

@@ -8,7 +8,9 @@ import { anyPhoneIn } from '../../shared/person-in-text.ts';
 import { addressIn } from '../../shared/street-address.ts';
 import { carriers } from '../discovery/company-scan.ts';
 import { beginsAs } from '#book/companies/shared/named-by-site.ts';
-import { isNamedAfter, ofMobile, siteOn, workDomain } from './people.ts';
+import { siteOn } from './lines.ts';
+import { ofMobile } from './people.ts';
+import { isNamedAfter, workDomain } from './whose-address.ts';
 
 export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
   return { name: company, domain: workDomain(email) };

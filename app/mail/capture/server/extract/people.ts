@@ -1,115 +1,13 @@
+/** The people of a block of lines: the signature of one, or a list of several. */
 import { _emailHeaderAddrs, everyAddress, nameFromAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
-import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { onlyFilled } from '#core/shared/only-filled.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { beginsAs, spellingsOf } from '#book/companies/shared/named-by-site.ts';
-import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
-import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
-import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { foreignRoles, headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
-import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
-import { anyPhoneIn, firmUnder, greeting, mobileWords, unlabelled } from '../../shared/person-in-text.ts';
+import { bareName, betweenStrokes, isFirm, isJob, isPerson, jobAndFirm, namedFirst, ofMenu } from './lines.ts';
+import { inCapitals, isMadeOf, isNamedAfter, isNamedLike, workDomain } from './whose-address.ts';
+import { anyPhoneIn, firmUnder, mobileWords, unlabelled } from '../../shared/person-in-text.ts';
 
-const englishJobs =
-  `chief|c[efimot]o|president|vp|director|manager|head of|lead(?! (?:from|via|form|source)\\b)|engineer|consultant|partner|founder|owner|buyer|sales|
-  purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|
-  broker|realtor|architect|developer|designer|secretary|treasurer`.replace(/\s*\n\s*/g, '');
-const jobWords = new RegExp(`(?<!\\p{L})(?:${englishJobs}|${foreignRoles})(?!\\p{L})`, 'iu');
-const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|v[ao]n|de[lnrs]?|d[aiu]|dos|della|la|le|te[nr]|zu[mr]?|bin|al)){1,4}$/u;
-/** "山田 太郎", but no department and no post. */
-const eastern =
-  /^(?!.*(?:会社|[部課室係長]$))[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
 const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
-
-/** What strokes and dots keep apart on one line: "Harlow GmbH | Am Hafen 12 | 27472 Cuxhaven". */
-export const betweenStrokes = (line: string): string[] => line.split(/\s*[|·•]\s+/);
-
-/** A firm's name ends in its legal form. */
-export function isFirm(line: string): boolean {
-  const canon = _coNameCanon(line);
-  return (
-    line.length <= 60 &&
-    !/^["“„]/.test(line) &&
-    canon !== '' &&
-    canon.split(' ').length < comparable(line.replace(/[.,]/g, ' ')).split(' ').length &&
-    !/[!?:]/.test(line) &&
-    // Denver, CO is a place.
-    !/,\s?CO$/.test(line)
-  );
-}
-
-/** "Subject: New buyer" and "Attendees: Ann Lee (VP), Ben Orr" are nobody's post. */
-const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/\S@|[!?]|^[\p{L} ]{2,20}:/u.test(line);
-/** What a page's menu leads to, and who wrote an article. */
-const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
-export const isPerson = (line: string): boolean =>
-  !ofMenu.test(line) &&
-  !greeting.test(line) &&
-  (person.test(line) || eastern.test(line)) &&
-  !isJob(line) &&
-  !isFirm(line) &&
-  !_CAP_SIGNOFF_RE.test(line);
-
-/** "Buyer, Harlow Marine", "Buyer at Harlow Marine", "Buyer | Harlow Marine" and "Harlow Marine Ltd | Purchasing" name both. */
-function jobAndFirm(line: string): { jobTitle: string; company: string } {
-  const [, job = line, firm = ''] = /^(.+?)(?:\s+(?:at|@)\s+|\s*[|–—·]\s*|,\s+)(.+)$/.exec(line) ?? [];
-  // A profile's line goes on behind the firm: "VP Operations at Harlow Marine | Speaker".
-  const [company = ''] = firm.split(/\s+[|·•]\s+/);
-  if (company && isFirm(job)) return { jobTitle: company, company: job };
-  return jobWords.test(company) || !jobWords.test(job) ? { jobTitle: line, company: '' } : { jobTitle: job, company };
-}
-
-/** "Ann Lee, Buyer at Harlow Marine" and "Ann Lee (Buyer)" on one line are a name and a job. */
-function namedFirst(line: string): string[] {
-  const [, name = '', job = ''] = /^(.+?) \(([^()]+)\)$/.exec(line) ?? /^(.+?)\s*[,|–—·-]\s+(.+)$/.exec(line) ?? [];
-  return isPerson(name) && isJob(job) ? [name, job] : [line];
-}
-
-/** "Ann Lee, MBA" and "Ann (Annie) Lee" are a person, too. */
-function bareName(line: string): string {
-  const hasMore = beforeCredentials(line) !== line || /^\S+ \([^()]*\) \S|\p{Extended_Pictographic}/u.test(line);
-  const name = hasMore ? _personNameStrip(line) : line;
-  return isPerson(name) ? name : line;
-}
-
-/** Whether a text such as an address ends with a name. */
-export const endsAs = (text: string, name: string): boolean =>
-  spellingsOf(name).some((one) => one.length > 2 && spellingsOf(text)[0]!.endsWith(one));
-
-/** Whether every part of an address begins a word of a name, as in "emma.th" for Emma Thompson. */
-export function isShortFor(local: string, name: string): boolean {
-  const words = name.split(/[\s-]/).flatMap(spellingsOf);
-  const parts = local.toLowerCase().split(/[._-]/);
-  return parts.some((part) => part.length > 2) && parts.every((part) => part && words.some((word) => word.startsWith(part)));
-}
-
-/** Whether an address is made of one of the words of a name. */
-function isMadeOf(email: string, name: string): boolean {
-  const local = email.split('@', 1)[0]!.toLowerCase();
-  const parts = local.split(/[._-]/);
-  return name
-    .split(' ')
-    .flatMap(spellingsOf)
-    .some((word) => (word.length > 2 && local.includes(word)) || parts.includes(word));
-}
-
-export function workDomain(email = ''): string {
-  const domain = email.slice(email.indexOf('@') + 1);
-  return email && !isFreeMail(domain) ? _domainBrand(domain).dom : '';
-}
-
-/** "Harlow Marine" over an address at harlowmarine.com is the firm. */
-function isNamedLike(line: string, domain: string): boolean {
-  return domain !== '' && comparable(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
-}
-
-const inCapitals = /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u;
-/** "Tarn Ice Works" among the lines of somebody at tarnice.com. */
-export function isNamedAfter(line: string, ...domains: readonly string[]): boolean {
-  return inCapitals.test(line) && beginsAs(line, ...domains);
-}
 
 /**
  * Where no address tells the firm, as in letters and in mail from Gmail, "Coastal Realty" stands below the post. Without any
@@ -193,25 +91,6 @@ function peopleOf(given: readonly string[]): CapturedContact[] {
   );
 }
 
-/** The website that a line consists of: "www.harlow.example", "W: harlow.example". */
-export function siteOn(line: string): string {
-  const [, site = ''] =
-    /^(?:(?:w|web(?:site)?|internet|url)\s*:\s*)?((?:https?:\/\/)?[\p{L}\d-]+(?:\.[\p{L}\d-]+)*\.\p{L}{2,}(?:\/\S*)?)$/iu.exec(line) ?? [];
-  return site;
-}
-
-/** A firm of a list: "1. Acme Plumbing – acmeplumbing.com – Boulder, CO". */
-export function listedOn(line: string): { name: string; domain: string } | undefined {
-  const [name = '', ...cells] = line
-    .replace(/^\s*(?:\d+[.)]|[-•*])\s*/, '')
-    .split(/\t|\s*[|;·•]\s*|\s+[–—-]\s+|,\s+|:\s+|\s*[()]\s*/)
-    .map((cell) => cell.trim());
-  // A person's line names their post or address, too.
-  const isPersons = cells.some((cell) => isJob(cell) || cell.includes('@'));
-  const domain = isPersons ? '' : cells.map((cell) => domOf(siteOn(cell))).find(Boolean);
-  return domain && /^(?:(?:\p{Lu}[\p{L}'’.&-]*|\d+|&|of|and|the|und|de|et) ?){1,6}$/u.test(name) ? { name, domain } : undefined;
-}
-
 /**
  * The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names and addresses. Their
  * firm follows them: "Ann Lee, Harlow Marine, 503-555-0142".
@@ -271,34 +150,45 @@ function postsIn(lines: readonly string[]): string[][] {
   return starts.map((from, at) => lines.slice(from, starts[at + 1]));
 }
 
-/** The people of a block of lines: a list, or the signature of one person. */
-export function peopleIn(given: readonly string[]): CapturedContact[] {
-  const { length } = given.flatMap(onePerAddress).flatMap(addressesIn);
-  if (length > 1) return peopleOf(given);
-  const posts = length ? [] : postsIn(given);
-  if (posts.length > 1) return posts.flatMap(peopleIn);
-  const lines = given.map(unlabelled).flatMap(cellsOf).flatMap(namedFirst).map(bareName);
-  const [address] = lines.flatMap(addressesIn);
-  const domain = workDomain(address?.email);
-  const named = nameAmong(lines, address);
-  const job = lines.find((line) => line !== named && isJob(line)) ?? '';
+/** The firm in a signature: as it says, else by its legal form, or by the domain of the address. */
+function firmAmong(lines: readonly string[], named: string, job: string, email: string): string {
+  const domain = workDomain(email);
   const others = lines.filter((line) => line !== named && line !== job);
-  const firm =
+  return (
     lines.map(firmUnder).find(Boolean) ??
     others.flatMap(betweenStrokes).find(isFirm) ??
     others.find((line) => isNamedLike(line, domain) || isNamedAfter(line, domain)) ??
-    (domain ? '' : firmBelow(job, lines, !address));
-  if (!address && !(named && (job || firm))) return [];
+    (domain ? '' : firmBelow(job, lines, !email))
+  );
+}
+
+/** Whose signature it is; nobody's where it has no address, and a name alone. */
+function signerOf(given: readonly string[]): CapturedContact | undefined {
+  const lines = given.map(unlabelled).flatMap(cellsOf).flatMap(namedFirst).map(bareName);
+  const [address] = lines.flatMap(addressesIn);
+  const email = address?.email ?? '';
+  const named = nameAmong(lines, address);
+  const job = lines.find((line) => line !== named && isJob(line)) ?? '';
+  const firm = firmAmong(lines, named, job, email);
+  if (!email && !(named && (job || firm))) return undefined;
   const { jobTitle, company } = jobAndFirm(job);
   // On a page, the firm's number may stand above the line that has all of a person's.
   const line = given.find((one) => addressesIn(one).length) ?? '';
   const found = {
-    name: named || nameFromAddress(address?.email ?? '') || (address?.email ?? ''),
-    email: address?.email ?? '',
+    email,
     ...numbersIn(anyPhoneIn(line) ? line : given.join('\n')),
     jobTitle,
     company: firm || company,
-    linkedIn: linkedIn.exec(lines.join('\n'))?.[0] ?? '',
+    linkedIn: linkedIn.exec(lines.join('\n'))?.[0],
   };
-  return [{ ...onlyFilled(found), name: found.name }];
+  return { ...onlyFilled(found), name: named || nameFromAddress(email) || email };
+}
+
+export function peopleIn(lines: readonly string[]): CapturedContact[] {
+  const addresses = lines.flatMap(onePerAddress).flatMap(addressesIn);
+  if (addresses.length > 1) return peopleOf(lines);
+  const posts = addresses.length ? [] : postsIn(lines);
+  if (posts.length > 1) return posts.flatMap(peopleIn);
+  const signer = signerOf(lines);
+  return signer ? [signer] : [];
 }

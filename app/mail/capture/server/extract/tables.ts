@@ -6,7 +6,7 @@ import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedContact } from '../../shared/capture.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { withoutEnds } from '../../shared/selection.ts';
-import { workDomain } from './people.ts';
+import { workDomain } from './whose-address.ts';
 import { companiesOf } from './firms.ts';
 
 const dashes = /^\s*\|?\s*:?-{2,}:?\s*(?:\|\s*:?-{2,}:?\s*)+\|?\s*$/;

@@ -32,7 +32,7 @@ import { discovery, type NewCompany } from '../door.ts';
 import { topicIn } from '../extract/events.ts';
 import { extract } from '../extract/extract.ts';
 import { tableIn } from '../extract/tables.ts';
-import { workDomain } from '../extract/people.ts';
+import { workDomain } from '../extract/whose-address.ts';
 
 const companyFields: { readonly [key: string]: string } = {
   companyUrl: 'Website',
