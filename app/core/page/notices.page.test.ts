@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, on } from './handlers.ts';
 import { openFrame } from './testing.ts';
 import './undo-key.ts';
+import { offerUndo } from './way-back.ts';
 
 const line = (): string => document.getElementById('footerStatus')?.textContent ?? '';
 const colour = (): string => document.getElementById('footerStatus')?.style.color ?? '';
@@ -149,6 +150,17 @@ test('the key for Undo presses the latest one that is offered, but not in a text
   expect(undone).toEqual([]);
   for (let time = 0; time < 3; time++) press(document.body);
   expect(undone).toEqual(['second', 'first']);
+});
+
+test('what was done again and again is taken back one by one, also from the box that was ticked last', () => {
+  const undone: string[] = [];
+  for (const what of ['first', 'second']) offerUndo({ title: `Did the ${what}` }, () => undone.push(what), 'deeds');
+  const box = Object.assign(document.body.appendChild(document.createElement('input')), { type: 'checkbox' });
+  const press = (): unknown => box.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, metaKey: true, bubbles: true }));
+  press();
+  expect([undone, document.querySelector('#deeds .toast-title')?.textContent]).toEqual([['second'], 'Did the first']);
+  for (let time = 0; time < 2; time++) press();
+  expect([undone, line()]).toEqual([['second', 'first'], 'ready']);
 });
 
 test('a screen reader hears what the status line says by itself, once for a whole count', () => {

@@ -56,10 +56,8 @@ export const updateActivity: Route<{ action: 'update'; activityId: string; updat
   'POST',
   '/api/activities',
 );
-export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done> = route(
-  'POST',
-  '/api/activities',
-);
+export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done & { activity?: Activity }> =
+  route('POST', '/api/activities');
 
 export interface BusyEvent {
   start: string;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
@@ -487,6 +487,15 @@ test('a mail that was discarded comes back with its files; an empty one is not o
   get('toasts').querySelector<HTMLElement>('.acts .btn')?.click();
   await vi.waitFor(() => expect(get('inbCmpBody2')?.textContent).toBe('Half an hour of work'));
   expect(sent('/api/drafts/save').at(-1)).toMatchObject({ to: 'ann@a.example', attachments: [{ name: 'plan.txt' }] });
+});
+
+test('a mail that was discarded in a window of its own is offered back by the others, until one has taken it', async () => {
+  const others = new BroadcastChannel('zovira-discarded');
+  onTestFinished(() => others.close());
+  others.postMessage({ subject: 'Prices for spring' });
+  await vi.waitFor(() => expect(toasts()).toContain('Prices for spring'));
+  others.postMessage(null);
+  await vi.waitFor(() => expect(toasts()).not.toContain('Prices for spring'));
 });
 
 test('a photo that no window can draw never stands as a broken picture in the mail', async () => {

@@ -109,6 +109,8 @@ async function _lanMint(): Promise<void> {
 }
 
 async function _lanRevoke(id: string): Promise<void> {
+  const lines = ['That phone stops reaching this computer. Pair it again any time.'];
+  if (!(await showConfirm('Revoke this phone?', lines, 'Revoke'))) return;
   await ask(routes.revokeLanToken, { id });
   await _lanLoad();
 }

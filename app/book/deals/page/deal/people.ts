@@ -7,6 +7,7 @@ import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { type DealPeople, dealPeople, type DealPerson, findDealPeople, saveDealPeople } from '../../shared/deal-routes.ts';
 import { openDeal } from './open-deal.ts';
 
@@ -21,35 +22,47 @@ const section = 'deal_people';
 let card: { id: string; data?: DealPeople; isAdding: boolean } = { id: '', isAdding: false };
 
 type Change = (people: DealPerson[]) => Pick<DealPerson, 'contactId' | 'main'>[];
-let lastSave = Promise.resolve();
+let lastSave = Promise.resolve(true);
 
-/** One after the other: each sends the whole list. */
-function save(change: Change): Promise<void> {
+/** One after the other: each sends the whole list. Gives whether it was saved. */
+function save(change: Change): Promise<boolean> {
   const { id } = card;
-  const work = (): Promise<void> => saveTo(id, change);
+  const work = (): Promise<boolean> => saveTo(id, change);
   return (lastSave = lastSave.then(work, work));
 }
 
-async function saveTo(id: string, change: Change): Promise<void> {
+async function saveTo(id: string, change: Change): Promise<boolean> {
   // Somebody else may have added a person since the card was drawn, which waits while the user types in it.
   const now = await ask(dealPeople, { id });
   const answer = now.ok ? await ask(saveDealPeople, { id, people: change(now.people) }) : now;
   if (!answer.ok) {
     const msg = answer.error === noServer ? 'The app did not answer. Nothing was changed.' : answer.error;
-    return void showToast({ kind: 'error', title: 'Not saved', msg: msg || 'The people on this deal could not be saved.' });
+    showToast({ kind: 'error', title: 'Not saved', msg: msg || 'The people on this deal could not be saved.' });
+    return false;
   }
-  if (card.id !== id) return;
+  if (card.id !== id) return true;
   card = { id, data: answer, isAdding: false };
   const deal = openDeal();
-  if (deal?.id !== id) return;
+  if (deal?.id !== id) return true;
   Object.assign(deal, answer.deal);
   await on._entityDetailRefresh();
+  return true;
 }
 
-export const _zvDealPeopleAdd = (contactId: string): Promise<void> => save((people) => [...people, { contactId }]);
+export const _zvDealPeopleAdd = (contactId: string): Promise<unknown> => save((people) => [...people, { contactId }]);
+
+/** Whoever is taken off by mistake comes back to the same place. */
 export const _zvDealPeopleRemove = (contactId: string): Promise<void> =>
-  takeOff(contactId, () => save((people) => people.filter((one) => one.contactId !== contactId)));
-export const _zvDealPeopleMain = (contactId: string): Promise<void> =>
+  takeOff(contactId, async () => {
+    const { id, data } = card;
+    const at = data?.people.findIndex((one) => one.contactId === contactId) ?? -1;
+    const person = data?.people[at];
+    const isOff = await save((people) => people.filter((one) => one.contactId !== contactId));
+    if (person && isOff)
+      offerUndo({ kind: 'info', title: `${person.name} was taken off` }, () => saveTo(id, (people) => people.toSpliced(at, 0, person)));
+  });
+
+export const _zvDealPeopleMain = (contactId: string): Promise<unknown> =>
   save((people) => people.map((one) => ({ ...one, main: one.contactId === contactId })));
 
 export async function _zvDealPeopleForm(isAdding: boolean): Promise<void> {

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { changeMembers, type MemberChange } from '../../shared/member-routes.ts';
 import { search } from './state.ts';
 
@@ -26,7 +27,7 @@ type Toast = Parameters<typeof showToast>[0];
 export async function changeBy(
   control: HTMLButtonElement | null,
   change: Parameters<typeof _lmMutate>[0],
-  done: Toast,
+  done: Toast | (() => void),
   failed = 'Add failed',
 ): Promise<boolean> {
   if (control) control.disabled = true;
@@ -37,7 +38,8 @@ export async function changeBy(
     showToast({ kind: 'error', title: failed, msg: (error as Error).message });
     return false;
   }
-  showToast(done);
+  if (typeof done === 'function') done();
+  else showToast(done);
   await _lmRerender();
   return true;
 }
@@ -70,6 +72,12 @@ export async function _lmWantedDrop(key: string, pressed: HTMLButtonElement): Pr
 
 export async function _lmRemove(id: string, pressed: HTMLButtonElement): Promise<void> {
   search._lmAdded.delete(id);
-  const done: Toast = { kind: 'success', title: 'Taken off the list' };
-  await takeOff(id, () => changeBy(pressed, { remove: [id] }, done, 'Could not take them off'));
+  const recordId = search._lmState?.recId ?? '';
+  async function putBack(): Promise<void> {
+    const answer = await ask(changeMembers, { recordId, add: [id], remove: [] });
+    if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not put them back', msg: answer.error });
+    await _lmRerender();
+  }
+  const sayDone = (): void => offerUndo({ kind: 'success', title: 'Taken off the list' }, putBack, 'list-member-off');
+  await takeOff(id, () => changeBy(pressed, { remove: [id] }, sayDone, 'Could not take them off'));
 }

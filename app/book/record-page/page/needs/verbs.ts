@@ -58,7 +58,7 @@ export async function _zvNeedsReplyDone(id: string, button?: HTMLButtonElement):
   const answer = await ask(settleReply, { action: 'done', id });
   done();
   if (!answer.ok) return sayFailed('Could not clear it', answer.error);
-  showToast({ kind: 'success', title: 'Cleared', msg: 'The email itself is untouched.' });
+  on._replySayDone(id, { title: 'Cleared', msg: 'The email itself is untouched.' }, _zvNeedsRefresh);
   await _zvNeedsRefresh();
 }
 
@@ -67,6 +67,7 @@ export async function _zvNeedsTaskDone(activityId: string, button?: HTMLButtonEl
   const answer = await ask(settleActivity, { action: 'complete', activityId });
   done();
   if (!answer.ok) return sayFailed('Could not complete it', answer.error);
+  on._actSayDone(answer.activity);
   await _zvNeedsRefresh();
 }
 

@@ -50,6 +50,7 @@ export async function _briefTodayDone(id: string, box: HTMLInputElement): Promis
     return failed('Could not complete', answer.error);
   }
   if (_briefData) _briefData.today = _briefData.today.filter((task) => task.id !== id);
+  on._actSayDone(answer.activity);
   const line = box.closest<HTMLElement>('[data-task]');
   briefTouched();
   line?.animate([{ opacity: 1 }, { opacity: 0 }], { duration: fadeMs, fill: 'forwards' });
@@ -177,22 +178,23 @@ async function redraw(): Promise<void> {
   if (on._wrapData) await on._wrapRenderPage();
 }
 
-interface Change {
-  request: Promise<{ ok: true } | { ok: false; error: string }>;
-  done: { title: string; msg?: string };
+interface Change<Answer extends { ok: true }> {
+  request: Promise<Answer | { ok: false; error: string }>;
+  done: { title: string; msg?: string } | ((answer: Answer) => void);
   refused: string;
   press: HTMLButtonElement;
   busy: string;
 }
 
 /** A refusal is said, and leaves the window as it is. */
-async function change({ request, done, refused, press, busy }: Change): Promise<void> {
+async function change<Answer extends { ok: true }>({ request, done, refused, press, busy }: Change<Answer>): Promise<void> {
   const rest = atWork(press, busy);
   const answer = await request;
   rest();
   if (!answer.ok) return failed(refused, answer.error);
   _briefTaskClose();
-  showToast({ kind: 'success', ...done });
+  if (typeof done === 'function') done(answer);
+  else showToast({ kind: 'success', ...done });
   await redraw();
 }
 
@@ -216,7 +218,7 @@ export async function _briefTaskResched(id: string, press: HTMLButtonElement): P
 
 export function _briefTaskDone(id: string, press: HTMLButtonElement): Promise<void> {
   const request = ask(settleActivity, { action: 'complete', activityId: id });
-  return change({ request, done: { title: 'Task done' }, refused: 'Could not update', press, busy: 'Saving…' });
+  return change({ request, done: ({ activity }) => on._actSayDone(activity), refused: 'Could not update', press, busy: 'Saving…' });
 }
 
 export async function _briefTaskDelete(id: string, press: HTMLButtonElement): Promise<void> {

@@ -21,6 +21,7 @@ import {
 import { _briefSnoozeClose } from '../morning/people.ts';
 import { categoryPill } from './category.ts';
 import { _replyTriageFetch } from './read.ts';
+import { _replySayDone } from './settled.ts';
 
 export let _triageData: RepliesWaiting | undefined;
 export const _triageSel: Set<string> = new Set();
@@ -196,7 +197,8 @@ export async function _triageAction(id: string, action: 'done' | 'unsubscribe', 
   const answer = action === 'done' ? await ask(settleReply, { action, id }) : await ask(optOutSender, { action, id });
   if (press) press.disabled = false;
   if (!answer.ok) return failed('Failed', answer.error);
-  showToast({ kind: 'success', title: action === 'unsubscribe' ? 'Opted out' : 'Done' });
+  if (action === 'unsubscribe') showToast({ kind: 'success', title: 'Opted out' });
+  else _replySayDone(id, { title: 'Done' }, _triageRenderPage);
   await _triageRenderPage();
 }
 

@@ -1,6 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import type { ToastOptions } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -12,6 +14,9 @@ import { leaveForm } from './add-form.ts';
 import { peopleBy, type Person } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
 import { saveTyped } from './edit.ts';
+
+/** What a question before a deletion says below it. */
+export const forGood: string[] = ['It is removed from the calendar and every list. This cannot be undone.'];
 
 /** What was logged just now is a note on the meeting that was on the books already. */
 export function addedToMeeting({ subject }: Activity): ToastOptions {
@@ -107,10 +112,24 @@ export async function _activityInvite(button: HTMLButtonElement): Promise<void> 
 }
 
 export async function _activityDelete(id: string): Promise<void> {
+  if (!(await showConfirm('Delete this task?', forGood, 'Delete'))) return;
   const answer = await ask(settleActivity, { action: 'delete', activityId: id });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not delete that task', msg: answer.error });
   document.querySelector<HTMLDialogElement>('#activityDetail')?.close();
   await refresh();
+}
+
+/** Says that a task is done: the lists of what is open drop it at once, so one press takes it up again. */
+export function _actSayDone(activity: Activity | undefined, title: string = 'Task done'): void {
+  if (!activity) return;
+  offerUndo(
+    { kind: 'success', title, msg: activity.subject || activity.title },
+    async () => {
+      const answer = await ask(settleActivity, { action: 'reopen', activityId: activity.id });
+      if (!answer.ok) on.showToast({ kind: 'error', title: 'Could not take it up again', msg: answer.error });
+    },
+    'task-done',
+  );
 }
 
 /** Marks an activity as done, or takes it up again. The row follows at once; a refusal puts it back. */

@@ -30,6 +30,14 @@ beforeEach(() => {
   });
 });
 
+/** Deletes an activity, and says yes to the first question. */
+async function deleted(id: string): Promise<void> {
+  const deleting = on._activityDelete(id);
+  await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toContain('This cannot be undone.'));
+  byId('confirmOkBtn').click();
+  await deleting;
+}
+
 test('guests are typed or found, and the invitation is mailed with its calendar file; a second try stays one meeting', async () => {
   const { toLocaleString } = Date.prototype;
   const german = vi.spyOn(Date.prototype, 'toLocaleString').mockImplementation(function (this: Date, language, form) {
@@ -189,7 +197,7 @@ test('an invitation whose sender was not kept is answered once one is named', as
   // The meeting is deleted a moment later: its organizer is told first.
   document.querySelector('dialog')?.close();
   served.asked.length = 0;
-  const deleting = on._activityDelete('Act-2');
+  const deleting = deleted('Act-2');
   await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('You accepted "Prices".'));
   byId('confirmOkBtn').click();
   await deleting;
@@ -209,11 +217,11 @@ test('whoever opens the invitation of somebody else reads whom it names', async 
 test('a meeting that was accepted in another window asks all the same, and once', async () => {
   served.answers['/api/meeting/rsvp/list'] = { ok: true, meetings: [{ id: 'Act-3', subject: 'Tasting', answer: 'tentative' }] };
   served.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
-  const deleting = on._activityDelete('Act-3');
+  const deleting = deleted('Act-3');
   await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('You tentatively accepted "Tasting".'));
   byId<HTMLDialogElement>('confirmModal').close('');
   await deleting;
-  await on._activityDelete('Act-3');
+  await deleted('Act-3');
   expect(sentTo('/api/activities')).toHaveLength(2);
 });
 
@@ -232,7 +240,7 @@ test('the guests of a deleted meeting are told only after a yes', async () => {
   served.answers['/api/calendar/ics/call-off'] = { ok: true, told: 2 };
   const answer = async (how: 'ok' | ''): Promise<unknown> => {
     served.asked.length = 0;
-    const deleting = on._activityDelete('Act-7');
+    const deleting = deleted('Act-7');
     await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('"Tasting" is on their calendars.'));
     byId<HTMLDialogElement>('confirmModal').close(how);
     await deleting;

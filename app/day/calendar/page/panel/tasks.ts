@@ -13,7 +13,7 @@ import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { slotOf } from '../../shared/slot.ts';
-import { addedToMeeting } from '../activities/add.ts';
+import { _actSayDone, addedToMeeting, forGood } from '../activities/add.ts';
 import { typeChoices } from '../activities/add-form.ts';
 import { savedToast } from '../activities/new-time.ts';
 import { _actBuildEvents, _actState, type Entry, notesOf, typeOf } from './entries.ts';
@@ -27,7 +27,6 @@ type Form = 'actTask' | 'actEdit';
 type Values = Record<'type' | 'subject' | 'day' | 'time' | 'until' | 'notes', string>;
 
 const untilTip = 'For something that spans several days — a conference, a trip. Leave empty for a single day.';
-const forGood = ['It is removed from the calendar and every list. This cannot be undone.'];
 
 function fields(form: Form, { type = 'task', subject, day, time, until, notes }: Partial<Values>, whom?: Html): Html[] {
   return [
@@ -66,7 +65,7 @@ function slotIn({ day, time }: Values, minutes = 0): Partial<Activity> | null {
 /** Tells how a write went, and shows what is stored now. A form that was refused stays, with what was typed. */
 async function write<Done extends { ok: true }>(
   request: Promise<Done | Refused>,
-  done: string | ((answer: Done) => ToastOptions),
+  done: string | ((answer: Done) => ToastOptions | void),
   failed: string,
 ): Promise<void> {
   const save = document.querySelector<HTMLButtonElement>('#actSaveBtn');
@@ -74,8 +73,12 @@ async function write<Done extends { ok: true }>(
   const answer = await request;
   if (answer.ok || !save) closeWindow();
   else save.disabled = false;
-  if (!answer.ok) on.showToast({ kind: 'error', title: failed, msg: answer.error });
-  else on.showToast(typeof done === 'string' ? { kind: 'success', title: done } : done(answer));
+  const said = !answer.ok
+    ? ({ kind: 'error', title: failed, msg: answer.error } as const)
+    : typeof done === 'string'
+      ? ({ kind: 'success', title: done } as const)
+      : done(answer);
+  if (said) on.showToast(said);
   await loadActivitiesPanel();
   if (on._briefData) await on._briefRenderPage();
 }
@@ -170,7 +173,8 @@ export function _actEditTaskSave(id: string): Promise<void> {
 }
 
 export function _actCompleteActivity(activityId: string): Promise<void> {
-  return write(ask(settleActivity, { action: 'complete', activityId }), 'Marked done', 'Could not update');
+  const request = ask(settleActivity, { action: 'complete', activityId });
+  return write(request, ({ activity }) => _actSayDone(activity, 'Marked done'), 'Could not update');
 }
 
 export function _actReopenActivity(activityId: string): Promise<void> {

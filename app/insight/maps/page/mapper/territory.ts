@@ -5,6 +5,7 @@ import { openFloat } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { US_STATES } from '../../shared/us-states.ts';
 import { withCount } from './draw.ts';
@@ -149,11 +150,17 @@ export function _geoTerrLoad(name: string): void {
 export function _geoTerrDelete(): void {
   const name = mapper._geoTerrName;
   if (!name) return;
-  saveTerritories(saved().filter((one) => one.name !== name));
+  const before = saved();
+  saveTerritories(before.filter((one) => one.name !== name));
   mapper._geoTerrName = '';
   _geoTerrPersist();
   const msg = `“${name}” is no longer in the list. The states stay in view, and no records were touched.`;
-  showToast({ kind: 'info', title: 'Saved territory removed', msg });
+  offerUndo({ kind: 'info', title: 'Saved territory removed', msg }, () => {
+    const removed = before.filter((one) => one.name === name);
+    // Another may have been saved under its name since.
+    saveTerritories([...removed, ...saved().filter((one) => one.name !== name)]);
+    void _geoMapRender();
+  });
   void _geoMapRender();
 }
 

@@ -69,6 +69,7 @@ export async function _clipApplyFact(clipId: string, field: string, pressed: HTM
 
 export function _clipDelete(id: string): Promise<void> {
   return takeOff(id, async () => {
+    if (!(await on.showConfirm('Delete this clip?', ['It is removed from memory too.'], 'Delete'))) return false;
     const answer = await ask(deleteClip, { id });
     if (answer.ok) {
       on.showToast({ kind: 'success', title: 'Clip deleted', msg: 'Removed from memory too.' });

@@ -64,6 +64,8 @@ test('a clip is filed with its account’s brief, and a refusal is told', async 
   await on._clipFileTo('c1', 'nordhaul');
   expect(toast()).toMatch(/Filed under Nordhaul(?! Folding)/);
   answers['/api/clip/delete'] = { ok: false, error: 'That clip is not there any more.' };
-  await on._clipDelete('c1');
+  const deleting = on._clipDelete('c1');
+  await vi.waitFor(() => document.getElementById('confirmOkBtn')!.click());
+  await deleting;
   expect(toast()).toContain('That clip is not there any more.');
 });

@@ -4,7 +4,7 @@ import { unblockPictures } from '#core/page/clean-html.ts';
 import { say } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import { discardDraft } from '#mail/inbox/shared/routes.ts';
 import { type DraftToSave, readDraft, saveDraft, type WrittenDraft } from '../../shared/routes.ts';
 import { byId } from '../editor/dom.ts';
@@ -152,18 +152,30 @@ export function dropDraft(writing: Writing): Promise<boolean> {
 }
 
 let discarded: DraftToSave | undefined;
+const discardedToast = 'draft-saved';
+/** A mail that has a window of its own closes it when it is discarded: the others offer it back, until one of them has taken it. */
+const windows = new BroadcastChannel('zovira-discarded');
+
+function offerDiscarded(draft: DraftToSave): void {
+  discarded = draft;
+  const undo = { actionLabel: 'Undo', onclickJs: call('_mailBringBack') };
+  showToast({ id: discardedToast, title: 'Email discarded', msg: draft.subject, duration: 9000, ...undo });
+}
+
+windows.onmessage = ({ data }: MessageEvent<DraftToSave | null>) => {
+  if (!data) dismissToast(discardedToast);
+  else if (!on._zvComposeFrame) offerDiscarded(data);
+};
 
 /** Gives a way back to a mail that is about to be discarded; nothing for one that holds no work. */
 export function wayBack(writing: Writing): (() => void) | undefined {
   if (!writing.opened && !holdsWork(writing)) return undefined;
   const draft = { ...draftOf(writing), attachments: [...on._mailAtts] };
-  return () => {
-    discarded = draft;
-    showToast({ id: 'draft-saved', title: 'Email discarded', duration: 9000, actionLabel: 'Undo', onclickJs: call('_mailBringBack') });
-  };
+  return () => (on._zvComposeFrame ? windows.postMessage(draft) : offerDiscarded(draft));
 }
 
 export async function _mailBringBack(): Promise<void> {
+  windows.postMessage(null);
   const answer = discarded && (await ask(saveDraft, discarded));
   if (answer?.ok) await on._inboxOpenDraft(answer.id);
   else if (answer) showToast({ kind: 'error', title: notSaved, msg: answer.error });

@@ -285,8 +285,7 @@ export async function _mailComposeDiscard(): Promise<void> {
   const offerBack = writing && wayBack(writing);
   if (!writing || !(await dropDraft(writing))) return;
   close(writing);
-  // The composer's own window is gone now.
-  if (!on._zvComposeFrame) offerBack?.();
+  offerBack?.();
 }
 
 /** A pane that held the composer shows another message now. */

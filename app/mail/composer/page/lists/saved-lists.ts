@@ -7,7 +7,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, row, tryAgain } from '#core/page/kit.ts';
 import { refreshPanel, shownPanel } from '#core/page/panels.ts';
-import { keepsTyped } from '#core/page/questions.ts';
+import { keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -163,6 +163,7 @@ export async function _listManagerOpen(): Promise<void> {
 
 export function _listDelete(id: string, pressed?: HTMLButtonElement): Promise<void> {
   return takeOff(id, async () => {
+    if (!(await showConfirm(`Delete "${_listCache[id]?.name ?? 'this list'}"?`, [], 'Delete'))) return false;
     const rest = atWork(pressed, '…');
     const answer = await ask(deleteList, { id });
     rest();

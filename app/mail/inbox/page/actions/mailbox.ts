@@ -20,6 +20,11 @@ const messages = (count: number): string => counted(count, 'message');
 /** One toast offers Undo at a time, as one batch can be brought back. */
 const undo = { actionLabel: 'Undo', duration: 8000, id: 'inbox-undo' } as const;
 
+/** What left the list comes back by its notice, or by the Undo above the list. */
+function sayGone(title: string, msg?: string): void {
+  showToast({ kind: 'success', title, msg, ...undo, onclickJs: call('_inboxUndoClear') });
+}
+
 /** Lets go of what is open when it is among the messages that left the list. */
 export function leave(ids: readonly string[]): void {
   const open = _inboxThreadData[inbox._inboxCurThreadHash];
@@ -111,13 +116,16 @@ export async function _inboxDeleteIdsCsv(csv: string): Promise<void> {
   await deleteAndRefresh(ids, ids.length > 1 ? `Conversation deleted — ${messages(ids.length)}` : undefined);
 }
 
+/** What an archiving took out of the inbox: what lay in the archive before, such as the older mails of a conversation, stays there. */
+function clearedOf(ids: string[], changed: string[] = []): string[] {
+  if (changed.length) return changed;
+  // A second press changes nothing.
+  const last = inbox._inboxLastCleared;
+  return last.some((id) => ids.includes(id)) ? last : ids;
+}
+
 /** Makes a change and refreshes; `tell` is given the count of one that the server took. */
-async function change(
-  state: 'done' | 'archived',
-  value: boolean,
-  ids: string[],
-  tell?: (count: number, changed: string[]) => unknown,
-): Promise<void> {
+async function change(state: 'done' | 'archived', value: boolean, ids: string[], tell?: (count: number) => unknown): Promise<void> {
   if (!ids.length) return;
   const asked: Promise<{ ok: true; updated: number; changed?: string[] } | Refused> =
     state === 'done' ? ask(markDone, { messageIds: ids, done: value }) : ask(archiveMessages, { messageIds: ids, archived: value });
@@ -125,14 +133,12 @@ async function change(
   const count = countOf(answer, ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
   if (!answer.ok || !count) return;
   inbox._inboxLastDone = state === 'done' && value ? ids : [];
-  if (state === 'done') {
-    inbox._inboxLastCleared = [];
-    // Its Undo would be of what was archived before.
-    dismissToast(undo.id);
-  }
+  inbox._inboxLastCleared = state === 'archived' && value ? clearedOf(ids, answer.changed) : [];
+  // Its Undo would be of what left the list before.
+  dismissToast(undo.id);
   // What is done stays in its company's own list.
   if (value && (state === 'archived' || byId('inboxFlat'))) leave(ids);
-  tell?.(count, answer.changed ?? ids);
+  tell?.(count);
   await _inboxBulkRefresh();
 }
 
@@ -142,15 +148,11 @@ export function _inboxDoneIds(csv: string, done: boolean): Promise<void> {
 
 export function _inboxArchiveIds(given: readonly string[], archived: boolean): Promise<void> {
   const ids = given.filter(Boolean);
-  return change('archived', archived, ids, (count, changed) => {
-    const last = inbox._inboxLastCleared;
-    // What lay in the archive before, such as the older mails of a conversation, stays there. A second press changes nothing.
-    const cleared = changed.length ? changed : last.some((id) => ids.includes(id)) ? last : ids;
-    inbox._inboxLastCleared = archived ? cleared : [];
-    if (!archived) return showToast({ kind: 'success', title: `Brought ${grouped(count)} back`, id: undo.id });
-    const msg = 'Filed in their company folders · Undo above';
-    return showToast({ kind: 'success', title: `Cleared ${grouped(count)} from inbox`, msg, ...undo, onclickJs: call('_inboxUndoClear') });
-  });
+  return change('archived', archived, ids, (count) =>
+    archived
+      ? sayGone(`Cleared ${grouped(count)} from inbox`, 'Filed in their company folders · Undo above')
+      : showToast({ kind: 'success', title: `Brought ${grouped(count)} back`, id: undo.id }),
+  );
 }
 
 /** Brings back what last left the inbox. */
@@ -162,16 +164,15 @@ export function _inboxUndoClear(): Promise<void> {
 export function _zvCtxDone(id: string, done: boolean): Promise<void> {
   const ids = _inboxCtxIds(id);
   _zvCtxClose();
-  return change('done', done, ids, (count) => ids.length > 1 && success(done ? 'Hidden from inbox' : 'Back in inbox', messages(count)));
+  const [say, title] = done ? ([sayGone, 'Hidden from inbox'] as const) : ([success, 'Back in inbox'] as const);
+  return change('done', done, ids, (count) => ids.length > 1 && say(title, messages(count)));
 }
 
 export function _zvCtxArchive(id: string, archived = true): Promise<void> {
   const ids = _inboxCtxIds(id);
   _zvCtxClose();
-  return change('archived', archived, ids, (count, changed) => {
-    inbox._inboxLastCleared = archived ? changed : [];
-    if (ids.length > 1) success(archived ? 'Archived' : 'Unarchived', messages(count));
-  });
+  const [say, title] = archived ? ([sayGone, 'Archived'] as const) : ([success, 'Unarchived'] as const);
+  return change('archived', archived, ids, (count) => ids.length > 1 && say(title, messages(count)));
 }
 
 export function tickedOrRefuse(ids: string[] = _inboxSelectedIds()): string[] {
@@ -180,14 +181,14 @@ export function tickedOrRefuse(ids: string[] = _inboxSelectedIds()): string[] {
 }
 
 export function _inboxBulkDone(): Promise<void> {
-  return change('done', true, tickedOrRefuse(), (count) => success(`Done ${count} — filed to their company folders`));
+  return change('done', true, tickedOrRefuse(), (count) => sayGone(`Done ${count} — filed to their company folders`));
 }
 
 export function _inboxBulkArchive(): Promise<void> {
-  return change('archived', true, tickedOrRefuse(), (count) => success(`Archived ${count}`));
+  return change('archived', true, tickedOrRefuse(), (count) => sayGone(`Archived ${count}`));
 }
 
-const archiveMany = (ids: string[]): Promise<void> => change('archived', true, ids, (count) => success('Archived', `${count} message(s)`));
+const archiveMany = (ids: string[]): Promise<void> => change('archived', true, ids, (count) => sayGone('Archived', `${count} message(s)`));
 
 export function _inboxSrchArchiveSel(): Promise<void> {
   return archiveMany(_inboxFlatSelIds());
@@ -202,7 +203,7 @@ export async function _inboxFlatBulk(kind: BulkKind, press?: MouseEvent): Promis
   if (kind === 'read' || kind === 'unread') return _inboxMarkMsgs(ids, kind === 'unread');
   if (kind === 'flag') return _inboxFlagPickBulk(press, ids);
   if (kind === 'file') return on._inboxFileIds(press, ids);
-  if (kind === 'done') return change('done', true, ids, (count) => success('Hidden from inbox', messages(count)));
+  if (kind === 'done') return change('done', true, ids, (count) => sayGone('Hidden from inbox', messages(count)));
   return kind === 'delete' ? deleteAndRefresh(ids) : _inboxArchiveIds(ids, kind === 'archive');
 }
 

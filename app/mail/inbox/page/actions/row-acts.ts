@@ -5,6 +5,7 @@ import { setValue } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
@@ -142,7 +143,10 @@ export async function _zvCtxMute(id: string): Promise<void> {
   const answer = await ask(muteSender, { email });
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Mute failed' });
   const msg = `${counted(answer.hidden, 'existing message')} hidden — manage in Settings → Email.`;
-  showToast({ kind: 'success', title: `Muted ${email}`, msg });
+  offerUndo({ kind: 'success', title: `Muted ${email}`, msg }, async () => {
+    await on._unmuteSender(email);
+    await on.loadInboxPage();
+  });
   leave([id]);
   await on.loadInboxPage();
 }

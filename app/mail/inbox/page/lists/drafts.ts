@@ -3,9 +3,11 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
-import { autoDrafts } from '#mail/composer/shared/routes.ts';
+import { offerUndo } from '#core/page/way-back.ts';
+import { autoDrafts, readDraft, saveDraft, type WholeDraft } from '#mail/composer/shared/routes.ts';
 import { discardDraft } from '../../shared/routes.ts';
 import { type Draft, inbox } from '../state.ts';
 import { _inboxFmtDT } from './loaded.ts';
@@ -35,13 +37,28 @@ export function draftsHtml(failure: string): Html {
   return inbox._inboxDraftsN ? html`${inbox._inboxDraftsCache.map(draftRow)}` : empty({ text: 'No drafts.' });
 }
 
+async function readAgain(): Promise<void> {
+  inbox._inboxDraftsN = null;
+  await on._inboxLoadInbox();
+}
+
+async function bringBack(draft: WholeDraft): Promise<void> {
+  const answer = await ask(saveDraft, { ...draft, edition: undefined });
+  if (answer.ok) await readAgain();
+  else showToast({ kind: 'error', title: 'The draft did not come back', msg: answer.error });
+}
+
+/** What the user wrote can be taken back; for what was prepared for them they are asked. */
 async function discard(id: string): Promise<boolean> {
+  const isPrepared = inbox._inboxDraftsCache.some((draft) => draft.id === id && draft.kind !== 'user_draft');
+  if (isPrepared && !(await showConfirm('Discard this draft?', ['It will disappear and never send.'], 'Discard'))) return false;
+  const written = isPrepared ? undefined : await ask(readDraft, { id });
   const answer = await ask(discardDraft, { id });
-  if (answer.ok) {
-    showToast({ kind: 'success', title: 'Draft discarded' });
-    inbox._inboxDraftsN = null;
-    await on._inboxLoadInbox();
-  } else showToast({ kind: 'error', title: 'The draft was not discarded', msg: answer.error });
+  const said = { kind: 'success', title: 'Draft discarded' } as const;
+  if (!answer.ok) showToast({ kind: 'error', title: 'The draft was not discarded', msg: answer.error });
+  else if (written?.ok) offerUndo({ ...said, msg: written.draft.subject }, () => bringBack(written.draft));
+  else showToast(said);
+  if (answer.ok) await readAgain();
   return answer.ok;
 }
 

@@ -175,6 +175,16 @@ describe('the flat list', () => {
     expect(asked.filter(({ path }) => path === '/api/drafts/delete').map(({ body }) => body)).toEqual([{ id: 'first' }]);
   });
 
+  test('a draft that was discarded comes back as it was written', async () => {
+    const written = { to: 'ann@a.example', subject: 'Prices', bodyHtml: '<p>Half an hour of work</p>' };
+    answers['/api/drafts/read'] = { ok: true, draft: { id: 'own', kind: 'user_draft', ...written } };
+    answers['/api/drafts/delete'] = answers['/api/drafts/save'] = { ok: true };
+    // It may come right after another.
+    await expect.poll(() => on._inboxDeleteDraft('own').then(toasts)).toContain('Draft discarded');
+    find('#toasts .acts button').click();
+    await expect.poll(() => asked.find(({ path }) => path === '/api/drafts/save')?.body).toMatchObject(written);
+  });
+
   test('mail that no list holds can become a company or a lead, and a name that was typed holds', async () => {
     answers['/api/inbox/message'] = {
       ok: true,
@@ -252,6 +262,17 @@ describe('the flat list', () => {
     await on._inboxDoneIds('new', true);
     await on._inboxUndoClear();
     expect([sentTo('archive').length, sentTo('done').at(-1)]).toEqual([1, { messageIds: ['new'], done: false }]);
+  });
+
+  test('Undo brings back what a bar archived last, and not what its row archived before', async () => {
+    answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['old'] };
+    await on._inboxArchiveIds(['old'], true);
+    find('[data-rowid=new]').dispatchEvent(new MouseEvent('click', { bubbles: true, ctrlKey: true }));
+    answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['new'] };
+    await on._inboxSrchArchiveSel();
+    [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast(({ textContent }) => textContent === 'Undo')!.click();
+    await expect.poll(toasts).toContain('Brought 1 back');
+    expect(sentTo('archive').at(-1)).toEqual({ messageIds: ['new'], archived: false });
   });
 
   test.each([
@@ -782,6 +803,7 @@ test('the mailbox that is unlinked is the one whose row was pressed, also where 
   on._extraInboxes = [{ email: 'two@gmail.com' }, { email: 'new@gmail.com' }] as typeof on._extraInboxes;
   answers['POST /api/config'] = { ok: true };
   find('#extraInboxList button').click();
+  await vi.waitFor(() => find('#confirmOkBtn').click());
   await expect.poll(() => asked.findLast(({ body }) => body)?.body).toEqual(linked('two@gmail.com', 'new@gmail.com'));
 
   // What is told of one goes once it is mended.

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, empty, field, row, tryAgain } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
@@ -77,6 +78,8 @@ export async function _extraInboxAdd(): Promise<void> {
 
 /** The row names its address: another window may have changed the list behind it. */
 export async function _extraInboxRemove(index: number, email: string | undefined = inbox._extraInboxes?.[index]?.email): Promise<void> {
+  const lines = ['Mail that was read stays; new mail stops.', 'To link it again you need an app password for it.'];
+  if (!(await showConfirm(`Unlink ${email || 'this inbox'}?`, lines, 'Unlink'))) return;
   const config = await readNow();
   if (typeof config === 'string') return refuse(notSaved, config);
   if (!(await _extraInboxSave((config.extraInboxes ?? []).filter((one) => one.email !== email)))) return;

@@ -13,18 +13,28 @@ import { drawList, setBusy } from './draw.ts';
 import { _zvRLGo, _zvRLRefresh, leaveQueue } from './queue.ts';
 import { type LaneState, state, current, laneShows } from './state.ts';
 
-async function act(title: string, step: (id: string) => Promise<{ ok: boolean; error?: string }>): Promise<void> {
+async function act(done: string | ((id: string) => void), step: (id: string) => Promise<{ ok: boolean; error?: string }>): Promise<void> {
   const id = current()?.id;
   if (!id || state.busy) return;
   setBusy(true);
   const answer = await step(id);
   setBusy(false);
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not done', msg: answer.error || 'not saved' });
-  showToast({ id: 'replies', kind: 'success', title });
+  if (typeof done === 'function') done(id);
+  else showToast({ id: 'replies', kind: 'success', title: done });
   leaveQueue(id);
 }
 
-export const _zvRLDone = (): Promise<void> => act('Done', (id) => ask(settleReply, { action: 'done', id }));
+/** What was written into its box leaves the queue with a reply, and comes back with it. */
+function sayDone(id: string): void {
+  const text = state.text[id];
+  on._replySayDone(id, { title: 'Done' }, () => {
+    if (text) state.text[id] ||= text;
+    return _zvRLRefresh();
+  });
+}
+
+export const _zvRLDone = (): Promise<void> => act(sayDone, (id) => ask(settleReply, { action: 'done', id }));
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
 
