@@ -10,7 +10,8 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
 import { daysOf, practiceDates } from '../shared/practice-days.ts';
-import { followCalendar, shares } from './dues.ts';
+import { followCalendar } from './dues.ts';
+import { shares } from './payments.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);

@@ -18,17 +18,8 @@ import {
   venmoScan,
 } from '../shared/club.ts';
 import { CLUB } from './club-pack-def.ts';
-import {
-  followCalendar,
-  followDropped,
-  followDues,
-  followMember,
-  readBoard,
-  readMemberDues,
-  recordPayment,
-  scanVenmo,
-  settlePayment,
-} from './dues.ts';
+import { followCalendar, followDues, readBoard, readMemberDues } from './dues.ts';
+import { followDropped, followMember, recordPayment, scanVenmo, settlePayment } from './payments.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
 import { enterRacers, seriesGenerate, rollCallSave, entryPatch, followSeries, planSeries, readRacers, readRollCall } from './practices.ts';

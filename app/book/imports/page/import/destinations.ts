@@ -79,11 +79,14 @@ export function halvesOfName(headers: readonly string[]): readonly string[] {
   return halves.length === 2 ? halves : [];
 }
 
+/** Gives a column a field, unless either has gone. */
+type Take = (column: string, field: string) => void;
+
 /** A person's profile is no page of their company. */
 const ofCompany = /^company(?:Url|LinkedinUrl)$/;
 
 /** In a list of partners or dealers, the "Contact person" works at the "Partner", whose own the plain "Email" is. */
-function takeContactsOfFirms(headers: readonly string[], take: (column: string, field: string) => void): void {
+function takeContactsOfFirms(headers: readonly string[], take: Take): void {
   const ofContact = headers.filter((header) => /^contact[\s_-]/i.test(header));
   for (const header of ofContact) take(header, fieldForHeading(plainHeading(header, 'contact'), 'contact'));
   const firm = ofContact.length > 0 && headers.find((header) => /^(?:partner|reseller|dealer|distributor)(?: ?name)?$/i.test(header));
@@ -100,30 +103,26 @@ function isKept(header: string, cells: readonly unknown[], type: string): boolea
   return isTagsName(header) || wasKept(header, type) || (isCompanyLink(header) && usualTypes.some((one) => wasKept(header, one)));
 }
 
-/** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
-export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
-  const free = new Map(destinations(type).map((field) => [letters(field), field]));
-  const mapping: { [column: string]: string } = {};
-  const ofPeople = new Set(headers.filter((_, at) => rows.some((row) => personsPage.test(String(row[at])))));
-  const take = (column: string, field: string): void => {
-    const found = free.get(letters(field));
-    if (!found || Object.hasOwn(mapping, column) || (ofCompany.test(found) && ofPeople.has(column))) return;
-    mapping[column] = found;
-    free.delete(letters(field));
-  };
+/** What the cells of a column tell, whatever it is called. */
+function takeByCells(headers: readonly string[], rows: readonly unknown[][], type: string, take: Take): void {
+  const holds = (at: number, test: (cell: string) => boolean): boolean => rows.some((row) => test(String(row[at])));
   // A column called "URL" may well hold profiles.
   const [profile, address] =
     type === 'company' ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const) : (['linkedIn', personsPage] as const);
-  for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
+  for (const [at, header] of headers.entries()) if (holds(at, (cell) => address.test(cell))) take(header, profile);
   if (type === 'contact') takeContactsOfFirms(headers, take);
   // A list that begins with its first row names no column.
   if (isPerson(type))
     for (const [at, header] of headers.entries())
-      if (/^Column \d+$/.test(header) && rows.some((row) => isFullAddress(String(row[at]).trim()))) take(header, 'email');
+      if (/^Column \d+$/.test(header) && holds(at, (cell) => isFullAddress(cell.trim()))) take(header, 'email');
+}
+
+/** What a column is called: the surest reading of all columns first. */
+function takeByHeading(headers: readonly string[], type: string, take: Take): void {
   // Beside the company's, a plain "Name" is that of a person.
   const namesFirm = headers.some((header) => fieldForHeading(header, 'contact') === 'company');
   const isOfPerson = (header: string): boolean => type === 'company' && namesFirm && isPlainName(header);
-  const guesses = [
+  const readings = [
     (header: string) => header,
     // The "Type" of a partner is its `partnerType`.
     (header: string) => (isBuiltIn(type) ? '' : type + header),
@@ -131,7 +130,22 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
     (header: string) => normalizeFieldName(header, type),
   ];
   for (const said of [headers, headers.map((header) => plainHeading(header, type))])
-    for (const guess of guesses) for (const [at, header] of headers.entries()) take(header, guess(said[at]!));
+    for (const read of readings) for (const [at, header] of headers.entries()) take(header, read(said[at]!));
+}
+
+/** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
+export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
+  const free = new Map(destinations(type).map((field) => [letters(field), field]));
+  const mapping: { [column: string]: string } = {};
+  const ofPeople = new Set(headers.filter((_, at) => rows.some((row) => personsPage.test(String(row[at])))));
+  const take: Take = (column, field) => {
+    const found = free.get(letters(field));
+    if (!found || Object.hasOwn(mapping, column) || (ofCompany.test(found) && ofPeople.has(column))) return;
+    mapping[column] = found;
+    free.delete(letters(field));
+  };
+  takeByCells(headers, rows, type, take);
+  takeByHeading(headers, type, take);
   const hasName = Object.values(mapping).some((field) => /^(?:first|last)?name$/i.test(field));
   for (const header of headers) {
     const field = vagueFieldFor(header, type);
