@@ -55,7 +55,9 @@ function readings(): Buffer {
   ]);
   const parts = workbookFiles([{ name: 'Night of the 18th', headings: ['Hour', 'Room 1', 'Room 2'], rows }]);
   return Buffer.from(
-    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])), { mtime: '1980-01-02T00:00' }),
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8([...xml].join(''))])), {
+      mtime: '1980-01-02T00:00',
+    }),
   );
 }
 

@@ -42,27 +42,47 @@ export function csvCell(value: unknown, mark: CsvMark = ','): string {
 export const csvRow = (row: readonly unknown[], mark: CsvMark = ','): string =>
   `${row.map((value) => csvCell(value, mark)).join(mark)}\r\n`;
 
-/** The mark at the beginning tells spreadsheets that the text is UTF-8. */
-export function toCsv({ headings, rows }: Sheet, mark: CsvMark = ','): string {
-  return `\uFEFF${[headings, ...rows].map((row) => csvRow(row, mark)).join('')}`;
+const rowsInPiece = 100;
+
+/** A file in pieces, so that whoever writes a long one can do other work between them, and never holds it as one text. */
+export type Pieces = Iterable<string>;
+
+function* inPieces(rows: readonly unknown[][], write: (row: readonly unknown[]) => string): Pieces {
+  for (let from = 0; from < rows.length; from += rowsInPiece)
+    yield rows
+      .slice(from, from + rowsInPiece)
+      .map(write)
+      .join('');
 }
 
-export function toMarkdown(sheets: Sheet[]): string {
-  const line = (cells: string[]): string => `| ${cells.join(' | ')} |`;
+/** The mark at the beginning tells spreadsheets that the text is UTF-8. */
+export function* csvPieces({ headings, rows }: Sheet, mark: CsvMark = ','): Pieces {
+  yield `\uFEFF${csvRow(headings, mark)}`;
+  yield* inPieces(rows, (row) => csvRow(row, mark));
+}
+
+export const toCsv = (sheet: Sheet, mark?: CsvMark): string => [...csvPieces(sheet, mark)].join('');
+
+export function* markdownPieces(sheets: readonly Sheet[]): Pieces {
   const cell = (value: unknown): string =>
     written(value)
       .replaceAll('|', '\\|')
       .replace(/\s*\n\s*/g, ' ');
-  return sheets
-    .map(({ name, headings, rows }) =>
-      [`## ${name}`, '', line(headings.map(cell)), line(headings.map(() => '---')), ...rows.map((row) => line(row.map(cell))), ''].join(
-        '\n',
-      ),
-    )
-    .join('\n');
+  const line = (row: readonly unknown[]): string => `| ${row.map(cell).join(' | ')} |\n`;
+  for (const [at, { name, headings, rows }] of sheets.entries()) {
+    yield `${at ? '\n' : ''}## ${name}\n\n${line(headings)}${line(headings.map(() => '---'))}`;
+    yield* inPieces(rows, line);
+  }
 }
 
-const longestCell = 32_767;
+/** The most characters that a cell of a workbook takes. */
+export const longestCell = 32_767;
+
+/** How many texts a workbook holds only the beginning of. */
+export function textsCut(sheets: readonly Sheet[]): number {
+  const isCut = (value: unknown): boolean => typeof value === 'string' && value.length > longestCell;
+  return sheets.reduce((sum, { rows }) => rows.reduce((count, row) => count + row.filter(isCut).length, sum), 0);
+}
 
 /** A day or time as workbooks count them, in days since 1899-12-30, with its style. Those before March 1900 they count differently. */
 function dayCell(text: string): string {
@@ -87,15 +107,16 @@ const relations = 'http://schemas.openxmlformats.org/officeDocument/2006/relatio
 const packages = 'http://schemas.openxmlformats.org/package/2006';
 const format = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
 
-function sheetXml({ headings, rows }: Sheet): string {
-  const lines = [headings, ...rows].map((row) => `<row>${row.map(xlsxCell).join('')}</row>`);
+function* sheetXml({ headings, rows }: Sheet): Pieces {
   // A time is wider than a column usually is, and would show as a row of #.
   const widths = headings.length ? `<cols><col min="1" max="${headings.length}" width="18" customWidth="1"/></cols>` : '';
-  return `${head}<worksheet xmlns="${main}">${widths}<sheetData>${lines.join('')}</sheetData></worksheet>`;
+  yield `${head}<worksheet xmlns="${main}">${widths}<sheetData>`;
+  yield* inPieces([headings, ...rows], (row) => `<row>${row.map(xlsxCell).join('')}</row>`);
+  yield '</sheetData></worksheet>';
 }
 
 /** A cell is plain, a day or a time; the last two are shown as the reader's country writes them. */
-const styles = `${head}<styleSheet xmlns="${main}"><fonts count="1"><font/></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="3"><xf/><xf numFmtId="14" applyNumberFormat="1"/><xf numFmtId="22" applyNumberFormat="1"/></cellXfs></styleSheet>`;
+const styles = `${head}<styleSheet xmlns="${main}"><fonts count="1"><font/></fonts><fills count="2"><fill><patternFill patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf/></cellStyleXfs><cellXfs count="3"><xf/><xf numFmtId="14" applyNumberFormat="1"/><xf numFmtId="22" applyNumberFormat="1"/></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>`;
 
 /** At most 31 characters, without those that the format keeps for itself, and each once. */
 function sheetNames(sheets: Sheet[]): string[] {
@@ -109,7 +130,7 @@ function sheetNames(sheets: Sheet[]): string[] {
 }
 
 /** The files that make an Excel workbook once they are zipped, by their paths; it has a sheet for each list. */
-export function workbookFiles(sheets: Sheet[]): { [path: string]: string } {
+export function workbookFiles(sheets: Sheet[]): { [path: string]: Pieces } {
   const names = sheetNames(sheets);
   const list = names.map((name, at) => `<sheet name="${xmlText(name)}" sheetId="${at + 1}" r:id="rId${at + 1}"/>`).join('');
   const links = names
@@ -118,13 +139,15 @@ export function workbookFiles(sheets: Sheet[]): { [path: string]: string } {
   const types = names
     .map((_, at) => `<Override PartName="/xl/worksheets/sheet${at + 1}.xml" ContentType="${format}.worksheet+xml"/>`)
     .join('');
-  const files: { [path: string]: string } = {
+  const files = {
     '[Content_Types].xml': `${head}<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/xl/workbook.xml" ContentType="${format}.sheet.main+xml"/><Override PartName="/xl/styles.xml" ContentType="${format}.styles+xml"/>${types}</Types>`,
     '_rels/.rels': `${head}<Relationships xmlns="${packages}/relationships"><Relationship Id="rId1" Type="${relations}/officeDocument" Target="xl/workbook.xml"/></Relationships>`,
     'xl/workbook.xml': `${head}<workbook xmlns="${main}" xmlns:r="${relations}"><sheets>${list}</sheets></workbook>`,
     'xl/_rels/workbook.xml.rels': `${head}<Relationships xmlns="${packages}/relationships">${links}<Relationship Id="rId${sheets.length + 1}" Type="${relations}/styles" Target="styles.xml"/></Relationships>`,
     'xl/styles.xml': styles,
   };
-  for (const [at, sheet] of sheets.entries()) files[`xl/worksheets/sheet${at + 1}.xml`] = sheetXml(sheet);
-  return files;
+  return {
+    ...Object.fromEntries(Object.entries(files).map(([path, text]) => [path, [text]])),
+    ...Object.fromEntries(sheets.map((sheet, at) => [`xl/worksheets/sheet${at + 1}.xml`, sheetXml(sheet)])),
+  };
 }

@@ -110,7 +110,10 @@ test('a document never names another file of this computer', async () => {
 
 test('a workbook is read and written by sheet', async () => {
   const parts = workbookFiles([{ name: 'Prices', headings: ['Item', 'Price'], rows: [['Gateway', 40]] }]);
-  const { id } = await file('Prices.xlsx', zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))));
+  const { id } = await file(
+    'Prices.xlsx',
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8([...xml].join(''))]))),
+  );
   expect(await app.api(saveSheet, { id, sheet: 0, grid: [null, [null, '45']] })).toEqual({ ok: true, sheet: 'Prices' });
   expect(await app.api(documentSheet, { id })).toEqual({
     ok: true,
@@ -129,7 +132,7 @@ test('a workbook is read and written by sheet', async () => {
 
 test('the words of a document and of slides are read in their order', async () => {
   const zipped = (parts: Record<string, string>): Uint8Array<ArrayBuffer> =>
-    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)]))) as Uint8Array<ArrayBuffer>;
+    zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8([...xml].join(''))]))) as Uint8Array<ArrayBuffer>;
   const cell = (text: string): string => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
   const letter = await file(
     'Offer.docx',

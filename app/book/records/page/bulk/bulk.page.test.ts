@@ -1,4 +1,6 @@
+import { strFromU8, unzipSync } from 'fflate';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { followDownloads } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
 import { find, openLists } from '../testing.ts';
@@ -133,6 +135,24 @@ test('an export is offered to every place that the settings know', async () => {
   ]);
   expect(choices()).toHaveLength(6);
   find<HTMLDialogElement>('dialog').close();
+});
+
+test('the whole database is written as a workbook, with what was done and said; who exports hears of a text that no cell holds', async () => {
+  const before = { ...served.answers };
+  const text = 'Müller & Söhne\n'.repeat(3000);
+  served.answers['/api/entity-columns'] = { ok: true, columns: [], availableFields: ['text'] };
+  served.answers['/api/grid/rows'] = () => ({ ok: true, fields: ['text'], rows: [[`${served.asked.at(-1)!.query.get('type')}-1`, text]] });
+  let file: Blob | undefined;
+  followDownloads((_, handed) => (file = handed));
+  const exported = on._exportAllDatabase('xlsx', 'download');
+  expect(toast()).toContain('Exporting…');
+  await exported;
+  followDownloads(() => {});
+  Object.assign(served.answers, before);
+  const parts = unzipSync(new Uint8Array(await file!.arrayBuffer()));
+  const sheets = Object.entries(parts).flatMap(([path, bytes]) => (path.includes('sheet') ? strFromU8(bytes) : []));
+  expect(sheets.map((sheet) => />(\w+)-1</.exec(sheet)?.[1])).toEqual(expect.arrayContaining(['company', 'contact', 'activity', 'note']));
+  expect(toast()).toContain(`${sheets.length} long texts cut short`);
 });
 
 test('the whole database comes with all of its columns, however many an import brought', async () => {

@@ -1,7 +1,7 @@
-import type { AsyncZippable } from 'fflate';
 import { ask, askWith } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
-import { showToast } from '#core/page/toast.ts';
+import { makePause } from '#core/page/long-list.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -10,7 +10,16 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _zvTodayLocal } from '../../shared/calendar-day.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
-import { systemMark, toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet-files.ts';
+import {
+  csvPieces,
+  longestCell,
+  markdownPieces,
+  systemMark,
+  textsCut,
+  workbookFiles,
+  type Pieces,
+  type Sheet,
+} from '../../shared/sheet-files.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, _etExportState } from '../grid/state.ts';
@@ -27,11 +36,42 @@ interface ExportChoice {
   dest: Destination;
 }
 
-/** An Excel workbook with a sheet for each list. */
-async function toWorkbook(sheets: Sheet[]): Promise<Uint8Array<ArrayBuffer>> {
-  const { strToU8, zip } = await import('fflate');
-  const bytes: AsyncZippable = Object.fromEntries(Object.entries(workbookFiles(sheets)).map(([path, text]) => [path, strToU8(text)]));
-  return new Promise((done, failed) => zip(bytes, { level: 6 }, (error, data) => (error ? failed(error) : done(data))));
+/** An Excel workbook with a sheet for each list, written in steps that never hold up a key. */
+async function toWorkbook(sheets: Sheet[]): Promise<BlobPart[]> {
+  const { AsyncZipDeflate, strToU8, Zip } = await import('fflate');
+  const parts: BlobPart[] = [];
+  const pause = makePause();
+  await new Promise<void>((done, failed) => {
+    const workbook = new Zip((error, bytes, isLast) => {
+      if (error) return failed(error);
+      parts.push(bytes as Uint8Array<ArrayBuffer>);
+      if (isLast) done();
+    });
+    const write = async (): Promise<void> => {
+      for (const [path, text] of Object.entries(workbookFiles(sheets))) {
+        const file = new AsyncZipDeflate(path, { level: 6 });
+        workbook.add(file);
+        for (const piece of text) {
+          file.push(strToU8(piece));
+          await pause();
+        }
+        file.push(new Uint8Array(), true);
+      }
+      workbook.end();
+    };
+    write().catch(failed);
+  });
+  return parts;
+}
+
+async function inSteps(text: Pieces): Promise<string[]> {
+  const written: string[] = [];
+  const pause = makePause();
+  for (const piece of text) {
+    written.push(piece);
+    await pause();
+  }
+  return written;
 }
 
 /** The destinations that the settings know, each with the formats it takes. */
@@ -120,15 +160,13 @@ const mimes: Record<Format, string> = {
 };
 
 async function fileOf(sheets: Sheet[], fmt: Format): Promise<Blob> {
-  const written =
-    fmt === 'xlsx'
-      ? await toWorkbook(sheets)
-      : fmt === 'csv'
-        ? sheets.map((sheet) => toCsv(sheet, systemMark())).join('\n')
-        : fmt === 'md'
-          ? toMarkdown(sheets)
-          : toJson(sheets);
-  return new Blob([written], { type: mimes[fmt] });
+  const write = {
+    xlsx: () => toWorkbook(sheets),
+    csv: () => inSteps(csvPieces(sheets[0]!, systemMark())),
+    md: () => inSteps(markdownPieces(sheets)),
+    json: () => [toJson(sheets)],
+  };
+  return new Blob(await write[fmt](), { type: mimes[fmt] });
 }
 
 async function send<Answer extends object>(to: Route<{ name: string }, Answer>, name: string, file: Blob): Promise<Answer> {
@@ -137,29 +175,40 @@ async function send<Answer extends object>(to: Route<{ name: string }, Answer>, 
   return answer as Answer;
 }
 
-/** Writes the sheets in a format and takes them where they should go. */
-async function deliver(title: string, sheets: Sheet[], fmt: Format, dest: Destination): Promise<void> {
-  const name = `${title}-${_zvTodayLocal()}.${fmt}`;
-  const count = sheets.reduce((sum, { rows }) => sum + rows.length, 0);
-  const msg = counted(count, 'record');
+/** Where the file now is; nothing where it may not leave the app, which the user was told then. */
+async function handedTo(dest: Destination, name: string, file: Blob): Promise<string | undefined> {
+  if (dest === 'folder') return (await send(exportToFolder, name, file)).path;
+  if (dest === 'firebase') await send(exportToCloud, name, file);
+  else if (!(await download(name, file))) return undefined;
+  return name;
+}
+
+/** Reads the sheets, writes them in a format and takes them where they should go. */
+async function deliver(title: string, read: () => Promise<Sheet[]>, fmt: Format, dest: Destination): Promise<void> {
+  const id = showToast({ kind: 'loading', title: 'Exporting…', persistent: true });
   try {
-    const file = await fileOf(sheets, fmt);
-    if (dest === 'download') {
-      if (!(await download(name, file))) return;
-    } else if (dest === 'folder')
-      return void showToast({ kind: 'success', title: `Exported ${msg}`, msg: (await send(exportToFolder, name, file)).path });
-    else await send(exportToCloud, name, file);
-    showToast({ kind: 'success', title: 'Exported', msg: `${msg} · ${name}` });
+    const sheets = await read();
+    const place = await handedTo(dest, `${title}-${_zvTodayLocal()}.${fmt}`, await fileOf(sheets, fmt));
+    if (!place) return dismissToast(id);
+    const count = sheets.reduce((sum, { rows }) => sum + rows.length, 0);
+    showToast({ id, kind: 'success', title: 'Exported', msg: `${counted(count, 'record')} · ${place}` });
+    if (fmt === 'xlsx') tellOfCut(textsCut(sheets));
   } catch (error) {
-    showToast({ kind: 'error', title: 'Export failed', msg: (error as Error).message });
+    showToast({ id, kind: 'error', title: 'Export failed', msg: (error as Error).message });
   }
+}
+
+function tellOfCut(count: number): void {
+  if (!count) return;
+  const msg = `A cell in Excel holds ${longestCell.toLocaleString()} characters. Export as Markdown to have all of it.`;
+  showToast({ kind: 'warning', title: `${counted(count, 'long text')} cut short`, msg, persistent: true });
 }
 
 /** Takes the ticked rows of a grid out of the app, or every row that it shows. */
 export async function _etExport(type: string, fmt: Format, dest: Destination): Promise<void> {
-  await deliver(type, [await sheetOf(type)], fmt, dest);
+  await deliver(type, async () => [await sheetOf(type)], fmt, dest);
 }
 
 export async function _exportAllDatabase(fmt: Format, dest: Destination): Promise<void> {
-  await deliver('zovira', await readDatabase(), fmt, dest);
+  await deliver('zovira', readDatabase, fmt, dest);
 }

@@ -10,7 +10,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { workbookFile } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { csvMarks, csvRow, toCsv, type CsvMark, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { csvMarks, csvPieces, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { accountPdf } from '../../shared/activity.ts';
 import {
   buildReport,
@@ -65,12 +65,6 @@ async function sheetOf(app: App, { title, ...spec }: ReportFile): Promise<Sheet 
   const { records, fields } = await _dataReportRun(app, spec);
   const rows = records.map((record) => fields.map((field) => record[field]));
   return { name: safeFileName(title || 'Report'), headings: fields.map(headingOfField), rows, records, fields };
-}
-
-/** A long report is written in pieces. */
-function* csvPieces({ rows, ...sheet }: Sheet, mark?: CsvMark): Iterable<string> {
-  yield toCsv({ ...sheet, rows: [] }, mark);
-  for (const row of rows) yield csvRow(row, mark);
 }
 
 async function printed({ html, filename }: { html: string; filename: string }, { log, use }: App): Promise<Reply> {
