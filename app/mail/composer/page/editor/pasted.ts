@@ -6,7 +6,7 @@ const widest = 600;
 
 /** The looks that belong to the words. Fonts, line heights and what ties a text to its page stay behind. */
 const carried =
-  /^(?:color|background-color|display|font-(?:size|style|weight)|text-(?:align|indent|decoration.*)|vertical-align|list-style-type|(?:border|margin|padding)-.*|(?:max-)?width|height)$/;
+  /^(?:color|background-color|display|font-(?:size|style|weight)|text-(?:align|indent|decoration.*)|vertical-align|list-style-type|float|(?:border|margin|padding)-.*|(?:max-)?width|height)$/;
 
 export function pastedHtml(content: string): string {
   const body = withoutTheme(inert(content));
@@ -95,7 +95,7 @@ function keepOwnLook(element: HTMLElement): void {
   // Word moves its bullets out of a margin that stands in a style sheet.
   if (style.textIndent.startsWith('-')) style.marginLeft ||= '36pt';
   for (const name of Array.from(style)) {
-    const isRoom = /^(?:(?:max-)?width|height|padding-.*)$/.test(name);
+    const isRoom = /^(?:(?:max-)?width|height|float|padding-.*)$/.test(name);
     if (!carried.test(name) || (isRoom && !isCell && !element.matches('img, a'))) style.removeProperty(name);
   }
   // A page lays its parts out beside one another, as few mail programs do.
