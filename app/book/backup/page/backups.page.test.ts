@@ -13,19 +13,19 @@ const settings = {
   backupLastAt: '',
   backupLastPath: '',
   backupDir: '/b',
+  besides: ['/Users/ann/zovira', '/d/receipts'],
 };
 const { asked, answers } = serve({
   '/api/backup/settings': settings,
   '/api/backup/snapshots': { ok: true, folder: '/b', snapshots: [{ name: 'zovira-snapshot-1.zip', at: 1, bytes: 2048 }] },
-  '/api/vault/config': { ok: true, root: '/Users/ann/zovira' },
   '/api/backup/restore': { ok: true, staged: true, dbBytes: 4096, configRestored: false },
 });
 await import('./index.ts');
 await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 const input = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 
-test('the card names the folder of the files that no snapshot holds', () => {
-  expect(document.body.textContent).toContain('back up /Users/ann/zovira too');
+test('the card names the folders of the files that no snapshot holds', () => {
+  expect(document.body.textContent).toContain('back up /Users/ann/zovira and /d/receipts too');
 });
 
 test('the schedule is saved as it is chosen, with the usual figures in place of empty ones', async () => {

@@ -41,6 +41,10 @@ declare module '#core/server/feature.ts' {
     syncTables?: string[];
     /** Files that belong to records and stand outside the database, for the last backup of a computer. */
     filesOfRecords?(app: App): Promise<RecordFile[]>;
+    /** Folders within the data folder with small files that the user wrote: every snapshot holds them. */
+    writtenIn?: string[];
+    /** Folders with files that no snapshot holds: the user is told to back them up as well. */
+    foldersOfFiles?(app: App): string[];
     /** Has the next look at an outside service begin anew: the cursors in the settings are ahead of a book that was put back. */
     fetchAnew?(app: App): Promise<unknown>;
   }

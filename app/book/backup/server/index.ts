@@ -12,6 +12,7 @@ import { restoreFile, restorePending, restoreUpload, snapshotList, snapshotNow, 
 import { scheduledBackup, snapshots } from './door.ts';
 import { backupFolder, isSnapshotName, listSnapshots } from './folder.ts';
 import { _stageSnapshotRestore } from './restore.ts';
+import { writtenFiles } from './written-files.ts';
 import { _maybeAutoBackup, scheduleRoutes, writeScheduled } from './schedule.ts';
 import { _bkSyncedInBackup, localBlocked, onlyInOwnStorage, withoutOrgKey } from './shared-data.ts';
 import { makeSnapshot } from './snapshot.ts';
@@ -34,6 +35,7 @@ export const backup: ServerFeature = {
         cfgStrip: withoutOrgKey,
         tmpDir: store.folder,
         useWorker: true,
+        written: () => writtenFiles(app),
         files: async () => (await Promise.all(gather('filesOfRecords').map((of) => of(app)))).flat(),
       });
     }),

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { clipperKey } from '#mail/capture/shared/capture.ts';
+import { newTemplate, readTemplate } from '#mail/message-files/shared/routes.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { openZip } from '#core/server/zip-reader.ts';
 import { writeZip } from '#core/server/zip-writer.ts';
@@ -29,6 +30,8 @@ test('a book moves to another computer with its records, settings and credential
   const old = await startTestApp(features);
   await old.store.put('company', { id: 'Comp-1', companyName: 'Harlow' });
   await old.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
+  const template = { folder: 'Spring', subject: 'Grüße', htmlBody: '' };
+  for (const name of ['Fair', 'Visit']) await old.api(newTemplate, { name, ...template });
   const { name } = await snapshotOf(old);
   expect(await old.api(backupSettings, {})).toMatchObject({ backupLastPath: join(backupDir, name) });
   const clipper = await old.api(clipperKey, {});
@@ -39,6 +42,7 @@ test('a book moves to another computer with its records, settings and credential
   await first.store.put('company', { id: 'Comp-other', companyName: 'Set aside' });
   await first.saveConfig({ backupDir: settings.dataDir, gmailAppPassword: 'another' });
   copyFileSync(join(backupDir, name), join(settings.dataDir, name));
+  await first.api(newTemplate, { name: 'Visit', ...template, subject: 'Written here' });
   expect(await first.api(restoreFile, { name })).toMatchObject({
     ok: true,
     staged: true,
@@ -56,6 +60,9 @@ test('a book moves to another computer with its records, settings and credential
   expect(next.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-1']);
   expect(next.loadConfig()).toMatchObject({ backupDir, gmailAppPassword: 'four secret words' });
   expect(await next.api(clipperKey, {})).toEqual(clipper);
+  const subjectOf = async (rel: string): Promise<unknown> => next.api(readTemplate, { rel });
+  expect(await subjectOf('Spring/Fair.eml')).toMatchObject({ ok: true, subject: 'Grüße' });
+  expect(await subjectOf('Spring/Visit.eml')).toMatchObject({ ok: true, subject: 'Written here' });
   expect(existsSync(`${next.store.path}.pre-restore`)).toBe(true);
   await next.close();
 });

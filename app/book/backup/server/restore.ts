@@ -4,19 +4,21 @@ import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Staged } from '../shared/routes.ts';
 import type { OrgSettings } from './shared-data.ts';
+import { putBackWritten } from './written-files.ts';
 import { openZip, type ZipEntry, type ZipReader } from '#core/server/zip-reader.ts';
 
 /** The install that a snapshot is put back into. */
-export type Install = Pick<App, 'log'> & { store: { path: string }; config: Pick<App['config'], 'path' | 'keyPath' | 'opensSealedIn'> };
+type Install = Pick<App, 'log' | 'store' | 'config'>;
 
 /**
  * Lays a snapshot's database and key beside the live ones, to be swapped in at the next start; the configuration is
  * replaced at once. Throws a sentence for a file that holds no database, and has then changed nothing.
  */
-export async function _stageSnapshotRestore(install: Install, zipPath: string, includeConfig = true): Promise<Staged> {
+export async function _stageSnapshotRestore(install: App, zipPath: string, includeConfig = true): Promise<Staged> {
   const zip = await openZip(zipPath);
   try {
     const dbBytes = await stageDatabase(zip, `${install.store.path}.restore`);
+    await putBackWritten(install, zip);
     const configRestored = includeConfig && (await restoreConfig(zip, install));
     const key = includeConfig && (await stageKey(zip, install));
     const keyStaged = Boolean(key);

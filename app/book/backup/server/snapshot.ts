@@ -21,6 +21,8 @@ export interface SnapshotParts extends Shared {
   cfgStrip(stored: Record<string, unknown>, config: Config): Record<string, unknown>;
   tmpDir: string;
   useWorker: boolean;
+  /** Files beside the database that each snapshot holds under their own names. */
+  written?(): Promise<RecordFile[]>;
   files?(): Promise<RecordFile[]>;
 }
 
@@ -61,6 +63,7 @@ async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: stri
         JSON.stringify(parts.cfgStrip(JSON.parse(text), config), null, 2),
       )),
       ...(await storedFile(parts.keyPath, 'secret.key')),
+      ...((await parts.written?.()) ?? []).map(({ name, path }) => ({ name, file: path })),
       ...files.map(({ name, path }) => ({ name: `files/${name}`, file: path })),
     ]);
     await rename(partial, outPath);

@@ -24,6 +24,8 @@ export type BackupSchedule = 'off' | 'daily' | 'weekly' | 'everyN';
 export type BackupSettings = Required<
   Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>
 > & {
+  /** Folders with files that are in no snapshot. */
+  besides: string[];
   /** Why the last try of the schedule failed; empty when it didn't. */
   trouble: string;
   /** Why no snapshot is written here at all; empty while they may be. */

@@ -12,7 +12,7 @@ import { followRecord } from './documents/follow-records.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
 import { fileMoves, giveBack, makeFileMoves, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
-import { filesOnDisk, findFile, makeFilesOnDisk } from './documents/stored-file.ts';
+import { documentFolders, filesOnDisk, findFile, makeFilesOnDisk } from './documents/stored-file.ts';
 import { answerSuggestions } from './documents/suggest.ts';
 import { documentFiling, pagePicture, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
 import { answerText } from './extraction/answer-text.ts';
@@ -93,6 +93,7 @@ export const documents: ServerFeature = {
   config: { fromPage: ({ vaultRoot: _root, vaultFormerRoots: _former, ...others }) => others },
   cardContracts: { documents: documentsCard },
   filesOfRecords,
+  foldersOfFiles: documentFolders,
   erase: eraseFiles,
   wiping: { before: (app, tables) => tables.includes('document') && eraseFiles(app) },
   beforeWrite({ table, record }) {

@@ -16,12 +16,13 @@ import { aheadOf, makeAhead } from './prep/candidates.ts';
 import { makeMeetingPrep, _meetingPrep } from './prep/prep.ts';
 import { prepRoutes } from './prep/routes.ts';
 import { calendarSync, followCalendars, makeCalendarSync } from './prep/sync.ts';
-import { callQueue, callRoutes, eraseRecordings, makeCallQueue } from './speech/calls.ts';
+import { callQueue, callRoutes, eraseRecordings, makeCallQueue, recordingsOf } from './speech/calls.ts';
 
 const minute = 60_000;
 
 /** A meeting from its preparation over its recording to what follows; each part stands in a folder of its own. */
 export const meetings: ServerFeature = {
+  foldersOfFiles: (app) => [recordingsOf(app)],
   services: [
     provide(aheadOf, makeAhead),
     provide(calendarSync, makeCalendarSync),

@@ -10,7 +10,7 @@ import { _mailHappened, wentAsFile, type EmailSend } from '#mail/mailbox/shared/
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { type ListedSend, openEml, readEml, type Sends, sendsForCompany, sendsForContact } from '../shared/routes.ts';
 import { mailProgram } from './door.ts';
-import { answerTemplates, messageFileIn } from './templates.ts';
+import { answerTemplates, messageFileIn, templatesFolder } from './templates.ts';
 
 /** Sends name their file from the data folder on, or from `out`. */
 const storedFile = ({ dataDir }: App, path: string): Promise<string> => messageFileIn(join(dataDir, 'out'), path.replace(/^out[/\\]/, ''));
@@ -55,6 +55,7 @@ const text = z.string().optional();
 const mailPrograms: { [choice: string]: string | undefined } = { outlook: 'Microsoft Outlook', mail: 'Mail' };
 
 export const messageFileRoutes: ServerFeature = {
+  writtenIn: [templatesFolder],
   services: [provide(mailProgram, () => make())],
   routes: [
     ...answerTemplates,

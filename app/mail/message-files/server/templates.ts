@@ -12,7 +12,9 @@ import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { newTemplate, readTemplate, type TemplateFile, templateFiles, type TemplateText, writeTemplate } from '../shared/routes.ts';
 import { parseTitle, titleToStep } from '../shared/titles.ts';
 
-const folderOf = ({ dataDir }: App): string => join(dataDir, 'Emails');
+/** Within the data folder. */
+export const templatesFolder = 'Emails';
+const folderOf = ({ dataDir }: App): string => join(dataDir, templatesFolder);
 
 /** The message file that something from outside names within a folder. Nothing else is ever read, written or opened. */
 export async function messageFileIn(folder: string, given: string): Promise<string> {

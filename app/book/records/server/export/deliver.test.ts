@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -17,8 +17,8 @@ test('an export is put into the folder or the database that the user named, unde
   }).listen(0, '127.0.0.1');
   await once(cloud, 'listening');
   onTestFinished(async () => void (cloud.close(), await app.close()));
-  const deliver = async (to: string, name: string): Promise<unknown> =>
-    (await app.request(`/api/export/${to}?name=${encodeURIComponent(name)}`, { method: 'POST', body: '[1]' })).json();
+  const deliver = async (to: string, name: string, body = '[1]'): Promise<unknown> =>
+    (await app.request(`/api/export/${to}?name=${encodeURIComponent(name)}`, { method: 'POST', body })).json();
 
   expect([await deliver('to-folder', 'a.json'), await deliver('to-cloud', 'a.json')]).toMatchObject([{ ok: false }, { ok: false }]);
   const exportFolder = join(app.dataDir, 'mine');
@@ -28,6 +28,10 @@ test('an export is put into the folder or the database that the user named, unde
     exportFirebaseAuth: 'key',
   });
   expect(await deliver('to-folder', '../../a.csv')).toEqual({ ok: true, path: join(exportFolder, 'a.csv') });
+  expect(readFileSync(join(exportFolder, 'a.csv'), 'utf8')).toBe('[1]');
+  // Nothing can be written there, as on a full disk.
+  mkdirSync(join(exportFolder, 'a.csv.partial'));
+  expect(await deliver('to-folder', 'a.csv', '[2]')).toMatchObject({ ok: false });
   expect(readFileSync(join(exportFolder, 'a.csv'), 'utf8')).toBe('[1]');
   await app.saveConfig({ exportFolder: '~/Exports' });
   expect(await deliver('to-folder', 'a.csv')).toEqual({ ok: true, path: join(homeFolder(app), 'Exports', 'a.csv') });

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
@@ -44,13 +44,18 @@ export const answerDeliveries: Answered[] = [
 
 async function intoFolder(folder: string, fileName: string, file: Buffer): Promise<Reply | { ok: true; path: string }> {
   const path = join(folder, fileName);
+  // A disk that gets full takes a part of a file, and must leave today's earlier export whole.
+  const partial = `${path}.partial`;
   try {
     await mkdir(folder, { recursive: true });
-    await writeFile(path, file);
+    await writeFile(partial, file);
+    await rename(partial, path);
     return { ok: true, path };
   } catch (error) {
     const known = troubleOf(error, 'The export could not be saved');
     return refuse(400, known ?? `The folder for exports can't be written to: ${(error as Error).message}`);
+  } finally {
+    await rm(partial, { force: true }).catch(() => {});
   }
 }
 

@@ -36,7 +36,7 @@ import { toolsOf } from './tools.ts';
 /** A recording in base64 has to fit into one text, which the engine ends at 512 MB. As it is, it may be of any size. */
 const mostJson = 500 * 1024 ** 2;
 const gone = (): Reply => refuse(404, 'This call is not there any more.');
-const recordingsOf = ({ dataDir }: App): string => join(dataDir, 'calls');
+export const recordingsOf = ({ dataDir }: App): string => join(dataDir, 'calls');
 export const eraseRecordings = (app: App): Promise<void> => rm(recordingsOf(app), { recursive: true, force: true });
 
 export interface CallQueue {
