@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
@@ -77,7 +76,7 @@ function settingsOf(app: App): { ok: true } & BackupSettings {
     backupLastAt,
     backupLastPath: backupLastAt && backupLastPath,
     backupDir: backupFolder(app),
-    besides: app.gather('foldersOfFiles').flatMap((foldersOf) => foldersOf(app).filter((folder) => existsSync(folder))),
+    besides: app.gather('foldersOfFiles').flatMap((foldersOf) => foldersOf(app)),
     trouble: app.use(scheduledBackup).failed?.why ?? '',
     blocked: localBlocked(config) ? onlyInOwnStorage : '',
     synced: _bkSyncedInBackup(config),

@@ -33,6 +33,11 @@ export type BackupSettings = Required<
   synced: SyncedInBackup;
 };
 
+/** What a user is told of the folders that no snapshot holds. */
+export function filesLeftOut(folders: readonly string[]): string {
+  return `Files are not in it: back up ${new Intl.ListFormat('en').format(folders)} too.`;
+}
+
 export interface SyncedInBackup {
   /** This install belongs to an organization, and is its hub. */
   paired: boolean;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { parse } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
@@ -93,7 +94,10 @@ export const documents: ServerFeature = {
   config: { fromPage: ({ vaultRoot: _root, vaultFormerRoots: _former, ...others }) => others },
   cardContracts: { documents: documentsCard },
   filesOfRecords,
-  foldersOfFiles: documentFolders,
+  foldersOfFiles(app) {
+    const [root = '', ...others] = documentFolders(app);
+    return [root, ...others.filter((folder) => existsSync(folder))];
+  },
   erase: eraseFiles,
   wiping: { before: (app, tables) => tables.includes('document') && eraseFiles(app) },
   beforeWrite({ table, record }) {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { meetingFold } from '#day/calendar/server/door.ts';
@@ -22,7 +23,7 @@ const minute = 60_000;
 
 /** A meeting from its preparation over its recording to what follows; each part stands in a folder of its own. */
 export const meetings: ServerFeature = {
-  foldersOfFiles: (app) => [recordingsOf(app)],
+  foldersOfFiles: (app) => [recordingsOf(app)].filter((folder) => existsSync(folder)),
   services: [
     provide(aheadOf, makeAhead),
     provide(calendarSync, makeCalendarSync),

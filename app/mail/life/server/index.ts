@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
@@ -17,7 +18,7 @@ const mode = { mode: z.string().optional() };
 export const life: ServerFeature = {
   services: [provide(commerceScan, makeCommerceScan)],
   tables: { indexed: { mail_order: ['companyId'], mail_bill: ['status'] } },
-  foldersOfFiles: ({ dataDir }) => [join(dataDir, 'receipts')],
+  foldersOfFiles: ({ dataDir }) => [join(dataDir, 'receipts')].filter((folder) => existsSync(folder)),
   mail: { onInbound: (mail, app) => readCommerce(app, mail) },
   wiping: {
     along: { email: ['mail_order', 'mail_bill'] },

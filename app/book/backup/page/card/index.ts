@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, expose, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, checkbox } from '#core/page/kit.ts';
-import { backupSettings } from '../../shared/routes.ts';
+import { backupSettings, filesLeftOut } from '../../shared/routes.ts';
 import * as schedule from './schedule.ts';
 import * as snapshots from './snapshots.ts';
 
@@ -23,11 +23,10 @@ wrap('onEvent', 'backups on screen', (before) => (event) => {
 
 export async function openBackups(place: HTMLElement): Promise<void> {
   const answer = await ask(backupSettings, {});
-  const folders = answer.ok ? answer.besides : [];
   place.innerHTML = card({
     title: 'Backups',
     actions: button({ label: 'Back up now', icon: 'save', small: true, press: call('_bkToFolder') }),
-    body: html`<p>A snapshot holds your records, your e-mail templates and your settings in one file. Keep a copy of it on another disk. ${folders.length > 0 && `Files are not in it: back up ${new Intl.ListFormat('en').format(folders)} too.`}</p>
+    body: html`<p>A snapshot holds your records, your e-mail templates and your settings in one file. Keep a copy of it on another disk. ${answer.ok && filesLeftOut(answer.besides)}</p>
       ${schedule._bkScheduleHtml()}
       <div id="bkSnapshots"></div>
       <div class="acts">

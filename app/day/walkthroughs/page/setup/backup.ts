@@ -2,8 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { checkbox, facts, field } from '#core/page/kit.ts';
-import { type BackupSchedule, backupSettings, saveBackupSettings } from '#book/backup/shared/routes.ts';
-import { vaultConfig } from '#book/documents/shared/vault.ts';
+import { type BackupSchedule, backupSettings, filesLeftOut, saveBackupSettings } from '#book/backup/shared/routes.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { backupNow } from '../../shared/backup-now.ts';
 import { _zvsWizFlow, type FlowState, whatHappens, type Walkthrough } from '../flow.ts';
@@ -19,8 +18,8 @@ interface State extends FlowState {
     everyDays: string;
     keep: string;
     dir: string;
-    /** Where the files of documents are, which no snapshot holds. */
-    documents: string;
+    /** Folders with files that no snapshot holds. */
+    besides: string[];
     lastAt: string;
     lastPath: string;
     /** Snapshots leave out what the organization shares. */
@@ -58,9 +57,9 @@ const flow = _zvsWizFlow<State>({
   title: 'Back up your data',
   onStep: '_zvsBkStep',
   async open() {
-    const [answer, documents] = await Promise.all([ask(backupSettings, {}), ask(vaultConfig, {})]);
+    const answer = await ask(backupSettings, {});
     if (!answer.ok) return answer;
-    const { backupSchedule, backupEveryDays, backupKeep, backupDir, backupLastAt, backupLastPath, synced } = answer;
+    const { backupSchedule, backupEveryDays, backupKeep, backupDir, backupLastAt, backupLastPath, besides, synced } = answer;
     return {
       o: {
         schedule: backupSchedule === 'off' ? 'daily' : backupSchedule,
@@ -68,7 +67,7 @@ const flow = _zvsWizFlow<State>({
         everyDays: String(backupEveryDays),
         keep: String(backupKeep),
         dir: backupDir,
-        documents: documents.ok ? documents.root : 'their folder',
+        besides,
         lastAt: backupLastAt,
         lastPath: backupLastPath,
         leavesOut: !synced.effective,
@@ -95,7 +94,7 @@ const flow = _zvsWizFlow<State>({
           ['Last snapshot', ageOf(o.lastAt) || 'none yet'],
         ])}
         ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings, Export & backup restores one.')}
-        ${kit.help(`The files of your documents are not in it: back up ${o.documents} too.`)}
+        ${kit.help(filesLeftOut(o.besides))}
         ${o.leavesOut && kit.help('What your organization shares with you is left out: it comes back by itself.')}`,
     },
     {
