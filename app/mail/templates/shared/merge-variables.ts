@@ -110,18 +110,45 @@ function asAddressed(value: string, name: string, behind: string, { LastName }: 
   return isFirst && !lastNameNext.test(behind) ? withFamily(value, String(LastName ?? '')) : value;
 }
 
+/** The name among `keys` that a token means: as it is written, in another case, with its words parted otherwise, or without whom it is about. */
+function keyOf(name: string, keys: readonly string[]): string | undefined {
+  return (
+    keys.find((one) => one === name) ??
+    keys.find((one) => one.toLowerCase() === name.toLowerCase()) ??
+    keys.find((one) => unparted(one) === unparted(name)) ??
+    keys.find((one) => about.test(name) && unparted(one) === unparted(name.replace(about, '')))
+  );
+}
+
+interface Place {
+  before: string;
+  behind: string;
+}
+
+/** A value without what stands around its token already. */
+function fitted(value: string, { before, behind }: Place): string {
+  // Who writes "https://{{Website}}" gets no second "https://" from a site that is on file with its own.
+  const found = /https?:\/\/$/i.test(before.slice(-8)) ? value.replace(/^https?:\/\//i, '') : value;
+  // "Harlow Ltd." at the end of a sentence brings its full stop along.
+  return /[^.]\.$/.test(found) && /^\.(?!\.)/.test(behind) ? found.slice(0, -1) : found;
+}
+
+/** A value as it has to be written at its place. */
+function spelled(value: string, isMarkup: boolean, form: MergeOptions['into'], { before }: Place): string {
+  if (isBareSite.test(value) && opensLink.test(before.slice(-6))) return `https://${escaped(value)}`;
+  if (form === 'html' && inQueryOfLink.test(before)) return escaped(encodeURIComponent(value.toWellFormed()));
+  if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
+  return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
+}
+
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
     const text = makeRoomFor(String(vars['signature'] ?? ''), wholeTokens(given ?? ''));
+    const keys = Object.keys(vars).filter((one) => counts(vars[one]));
     const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
       if (!name) return { value: psiTable, isMarkup: true };
-      const keys = Object.keys(vars).filter((one) => counts(vars[one]));
-      const key =
-        keys.find((one) => one === name) ??
-        keys.find((one) => one.toLowerCase() === name.toLowerCase()) ??
-        keys.find((one) => unparted(one) === unparted(name)) ??
-        keys.find((one) => about.test(name) && unparted(one) === unparted(name.replace(about, '')));
+      const key = keyOf(name, keys);
       if (key === undefined) return { value: unknown(written, name), isMarkup: false };
       return { value: String(vars[key]), isMarkup: key === 'signature' || markup.includes(key) };
     };
@@ -131,19 +158,10 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
     return text.replace(tokens, (written: string, name: string | undefined, instead: string | undefined, at: number) => {
-      const behind = text.slice(at + written.length);
+      const place = { before: text.slice(Math.max(0, at - longestLink), at), behind: text.slice(at + written.length) };
       const { value: stored, isMarkup } = valueOf(written, name);
-      const own = asAddressed(stored, name ?? '', behind, vars);
-      // Who writes "https://{{Website}}" gets no second "https://" from a site that is on file with its own.
-      const found = /https?:\/\/$/i.test(text.slice(0, at).slice(-8)) ? own.replace(/^https?:\/\//i, '') : own;
-      // "Harlow Ltd." at the end of a sentence brings its full stop along.
-      const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(behind) ? found.slice(0, -1) : found;
-      if (!value) return insteadIn(instead) || empty;
-      if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
-      if (form === 'html' && inQueryOfLink.test(text.slice(Math.max(0, at - longestLink), at)))
-        return escaped(encodeURIComponent(value.toWellFormed()));
-      if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
-      return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
+      const value = fitted(asAddressed(stored, name ?? '', place.behind, vars), place);
+      return value ? spelled(value, isMarkup, form, place) : insteadIn(instead) || empty;
     });
   };
 }

@@ -15,7 +15,8 @@ import { _evZonedMs, applySendSchedule, hourMs } from '#outreach/sequences/share
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayReport } from '../shared/hosted.ts';
 import { noteText, type RelayOutcome } from '../shared/relay-bounce.ts';
-import { _oooParse, _sigHarvest, isAutoAnswer } from '../shared/replies.ts';
+import { _oooParse, isAutoAnswer } from '../shared/replies.ts';
+import { _sigHarvest } from '../shared/signature-facts.ts';
 
 const bySystem = { actor: 'system' };
 

@@ -3,7 +3,8 @@ import { _extractBouncedRecipient, _isBounceMessage, diagnosisOf, isDeliveryRepo
 import { _trackClickBase } from './hosted.ts';
 import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
 import { classify, noteText } from './relay-bounce.ts';
-import { _oooParse, _sigHarvest, hasLeft } from './replies.ts';
+import { _oooParse, hasLeft } from './replies.ts';
+import { _sigHarvest } from './signature-facts.ts';
 import { classifyRow } from './scanner-clicks.ts';
 import type { EmailTrack } from './track.ts';
 import { _utmTag } from './utm.ts';

@@ -106,6 +106,59 @@ export interface Selected {
   unknown: string;
 }
 
+interface Choice {
+  filters: Test[];
+  window: Test | undefined;
+  /** All that a record must pass. */
+  tests: Test[];
+}
+
+/** What a tool's arguments test: its filters, the window of days and the kind that its type means; of mail, the user's own life is left out. */
+async function choiceOf(app: App, type: TableName, input: ToolInput, fieldOf: (name: string) => string): Promise<Choice> {
+  const single = firstText(input, 'filter_field', 'filter_value')
+    ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
+    : [];
+  const given = [...single, ...listOf(input['filters']).flatMap(eachFilter)];
+  const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
+  const window = windowTest(app, type, input, fieldOf);
+  const kind = filters.some(({ field }) => field === 'activityType') ? undefined : kinds.find(([word]) => word.test(typeIn(input)));
+  const ofWork = type === 'email' ? await mailOfWork(app) : undefined;
+  return { filters, window, tests: [...filters, ...[window, kind?.[1], ofWork].filter((test) => test !== undefined)] };
+}
+
+/** The records with the stored fields of these names, and with those that are worked out. */
+async function readWith(app: App, type: TableName, known: readonly string[], fields: readonly string[]): Promise<readonly AnyRecord[]> {
+  const derived = derivationsOf(type).flatMap(({ gives }) => gives);
+  const derivations = derivationsOf(type, fields);
+  const alternates = new Set(fields.flatMap(alternatesOf));
+  const stored = [...fields, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));
+  const read = new Set([...stored, ...derivations.flatMap(({ reads = [] }) => reads)]);
+  const fetched = await app.use(recordQueries)._queryFetchType(type, [...read].toSorted());
+  // The shops and clinics of the user's own life are no accounts, and what is written about them is no work.
+  const all = await app.use(wall).ofWork(type, fetched);
+  for (const { add } of derivations) await add(app, all);
+  return all;
+}
+
+interface Passed {
+  found: AnyRecord[];
+  /** How many more might belong to them, and the fields in which these have nothing. */
+  unknown: number;
+  without: Set<string>;
+}
+async function passing(all: readonly AnyRecord[], tests: readonly Test[]): Promise<Passed> {
+  const passed: Passed = { found: [], unknown: 0, without: new Set() };
+  await eachInSteps(all, (record) => {
+    const failed = tests.filter(({ passes }) => !passes(record));
+    if (!failed.length) passed.found.push(record);
+    else if (failed.every(({ isBelow, field }) => isBelow && isEmpty(_lveVal(record, field)))) {
+      passed.unknown += 1;
+      for (const { field } of failed) passed.without.add(field);
+    }
+  });
+  return passed;
+}
+
 /**
  * The records that a tool's arguments choose, in their order. `shown` names the further fields that the caller can't do without, and
  * `beside` those that may be empty everywhere.
@@ -117,66 +170,33 @@ export async function select(
   shown: readonly string[],
   beside: readonly string[] = [],
 ): Promise<Selected> {
-  const derived = derivationsOf(type).flatMap(({ gives }) => gives);
   const own = type === 'email' ? mailFields : app.use(columns).getEntityAvailableFields(type);
-  const known = [...own, ...derived];
+  const known = [...own, ...derivationsOf(type).flatMap(({ gives }) => gives)];
   const fieldOf = fieldFinder(known, type);
-  const single = firstText(input, 'filter_field', 'filter_value')
-    ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
-    : [];
-  const given = [...single, ...listOf(input['filters']).flatMap(eachFilter)];
-  const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
-  const window = windowTest(app, type, input, fieldOf);
-  const kind = filters.some(({ field }) => field === 'activityType') ? undefined : kinds.find(([word]) => word.test(typeIn(input)));
-  const ofWork = type === 'email' ? await mailOfWork(app) : undefined;
-  const tests = [...filters, ...[window, kind?.[1], ofWork].filter((test) => test !== undefined)];
+  const { filters, window, tests } = await choiceOf(app, type, input, fieldOf);
   const sortBy = fieldOf(firstText(input, 'sort_by'));
-
   const testedBy = tests.flatMap(({ field, reads = [] }) => [field, ...reads]);
   const named = [...testedBy, sortBy, ...[...shown, ...beside].map(fieldOf)].filter(Boolean);
-  const derivations = derivationsOf(type, named);
-  const alternates = new Set(named.flatMap(alternatesOf));
-  const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));
-  const fetched = await app
-    .use(recordQueries)
-    ._queryFetchType(type, [...new Set([...read, ...derivations.flatMap(({ reads = [] }) => reads)])].toSorted());
-  // The shops and clinics of the user's own life are no accounts, and what is written about them is no work.
-  const all = await app.use(wall).ofWork(type, fetched);
-  for (const { add } of derivations) await add(app, all);
-
+  const all = await readWith(app, type, known, named);
   for (const { field, seen } of tests) seen?.(await heldIn(all, field));
+  const { found, unknown, without } = await passing(all, tests);
 
-  const [found, without]: [AnyRecord[], Set<string>] = [[], new Set()];
-  let unknown = 0;
-  await eachInSteps(all, (record) => {
-    const failed = tests.filter(({ passes }) => !passes(record));
-    if (!failed.length) found.push(record);
-    else if (failed.every(({ isBelow, field }) => isBelow && isEmpty(_lveVal(record, field)))) {
-      unknown += 1;
-      for (const { field } of failed) without.add(field);
-    }
-  });
+  const isUnheard = (field: string): boolean => field !== '' && !known.includes(field);
   const needed = [...(found.length ? [] : filters.map(({ field }) => field)), sortBy, ...shown.map(fieldOf)];
-  await refuseEmptyFields(
-    type,
-    all,
-    needed.filter((field) => field && !known.includes(field)),
-  );
+  await refuseEmptyFields(type, all, needed.filter(isUnheard));
   if (!found.length) await refuseMisread(all, filters);
   const missing: string[] = [];
-  for (const name of beside)
-    if (found.length && !known.includes(fieldOf(name)) && isEmpty(await heldIn(all, fieldOf(name)))) missing.push(name);
-  const records = sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found;
+  for (const name of found.length ? beside : [])
+    if (isUnheard(fieldOf(name)) && isEmpty(await heldIn(all, fieldOf(name)))) missing.push(name);
+  const notes = [
+    phrase('', unknown || '', ` more have no ${[...without].join(' or ')}`),
+    phrase(`no ${type} has anything in `, missing.join(' or ')),
+  ];
   return {
-    records,
+    records: sortBy ? await sortRecs(found, sortBy, input['sort_dir'], _lveVal) : found,
     fieldOf,
     query: filters.map(({ words }) => words).join(', '),
     dateNote: window?.words ?? '',
-    unknown: [
-      phrase('', unknown || '', ` more have no ${[...without].join(' or ')}`),
-      phrase(`no ${type} has anything in `, missing.join(' or ')),
-    ]
-      .filter(Boolean)
-      .join('; '),
+    unknown: notes.filter(Boolean).join('; '),
   };
 }

@@ -5,7 +5,7 @@ import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
 import { foreignHeaders } from '#mail/mailbox/shared/reading/languages.ts';
-import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
+import { _ebStripSignature } from '#mail/mailbox/shared/reading/without-signature.ts';
 import { _mailStripMeetingBoiler, _zvHtmlIsRich, holdsPhoto, _zvOwnLookHtml, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { inert } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';

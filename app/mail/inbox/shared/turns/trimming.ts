@@ -4,7 +4,7 @@
  */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { quoteStart } from '#mail/mailbox/shared/reading/quoted-lines.ts';
-import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
+import { _ebStripSignature } from '#mail/mailbox/shared/reading/without-signature.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
 const ownBlocks = new RegExp(rawLines`

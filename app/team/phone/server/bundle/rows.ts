@@ -3,7 +3,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { bareLinks } from '#mail/filing/shared/links.ts';
 import { directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
-import { _ebStripSignature, _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
+import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
+import { _ebStripSignature } from '#mail/mailbox/shared/reading/without-signature.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 
