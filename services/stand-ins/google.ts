@@ -170,7 +170,9 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
       /^POST \/calendar\/calendars\/primary\/events$/,
       ({ body }) => {
         const { conferenceData, ...given } = JSON.parse(body) as CalendarEvent;
-        const id = `event${google.events.length + 1}`;
+        const id = given.id ?? `event${google.events.length + 1}`;
+        if (google.events.some((event) => event.id === id))
+          return { status: 409, json: { error: { message: 'The requested identifier already exists.' } } };
         const links = {
           htmlLink: `https://calendar.google.com/${id}`,
           ...(conferenceData ? { hangoutLink: `https://meet.google.com/${id}` } : {}),

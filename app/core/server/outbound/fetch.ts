@@ -13,12 +13,12 @@ import { refuseSignInPage } from './sign-in-page.ts';
 export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
   const outsideFetch = makeOutsideFetch(mayReach);
   const detouredFetch = makeDetouredFetch(app);
-  const ownFetch: typeof detouredFetch = async (url, init) => refuseSignInPage(await detouredFetch(url, init), init.method);
+  const ownFetch: typeof detouredFetch = async (url, init) => refuseSignInPage(await detouredFetch(url, init), init);
   const privateHost = makePrivateHost(app);
 
   return async (purpose, address, { outside, ...init } = {}) => {
     const url = new URL(address);
-    if (isLoopback(url.hostname)) return outside ? outsideFetch(url, init) : refuseSignInPage(await fetch(url, init), init.method);
+    if (isLoopback(url.hostname)) return outside ? outsideFetch(url, init) : refuseSignInPage(await fetch(url, init), init);
 
     const headers = new Headers(init.headers);
     if (!headers.has('user-agent')) headers.set('user-agent', _zvUA());

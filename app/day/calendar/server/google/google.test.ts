@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { retries } from '#core/server/retries.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -7,6 +7,7 @@ import { syncCalendar } from '#day/meetings/shared/prep.ts';
 import { startDay } from '#day/start/shared/day.ts';
 import { gmailAuthUrl } from '#mail/mailbox/shared/sign-ins.ts';
 import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { addGoogleEvent, changeGoogleGuests, googleGuests } from '../../shared/google.ts';
 import { calendarFeeds } from '../../shared/feeds.ts';
@@ -53,7 +54,7 @@ const eventOf = (id: string): GoogleEvent =>
 test('a meeting that is moved here moves in Google; one moved in Google moves here, and nothing is sent back', async () => {
   const id = await invited();
   expect(app.store.get('activity', id)).toMatchObject({
-    meetingUrl: 'https://meet.google.com/event1',
+    meetingUrl: expect.stringMatching(/^https:\/\/meet\.google\.com\/\w+$/),
     gcalResponses: [{ email: 'elin@marsvik.example', name: 'Elin Moe', response: 'waiting' }],
   });
   // Waiting moves the clock on.
@@ -144,6 +145,37 @@ test('what changed while Google could not be asked stays here, and its guests he
   expect(movedEvent).toMatchObject({ start: { dateTime: start }, end: { dateTime: end } });
   expect(deletedEvent).toMatchObject({ status: 'cancelled' });
   expect([app.store.count('retry'), app.store.get('activity', moved)?.gcalError]).toEqual([0, '']);
+});
+
+test('behind the sign-in page of a hotel’s network, the calendar shows what it held, and no invitation counts as sent', async () => {
+  await invited();
+  const held = { events: [{ title: 'Review' }] };
+  expect(await app.api(calendarFeeds, {})).toMatchObject(held);
+  const page = { bytes: Buffer.from('<!DOCTYPE html><title>Hotel</title>'), headers: { 'content-type': 'text/html' } };
+  const hotel = await startStandIn([[/./, () => page]]);
+  await app.saveConfig({ googleCalendarUrl: hotel.url });
+  onTestFinished(async () => void (await Promise.all([hotel.close(), app.saveConfig(google.settings)])));
+  later(10);
+  expect(await app.api(calendarFeeds, {})).toMatchObject(held);
+  const meeting = { subject: 'Demo', start: at(600), end: at(630), attendees: [{ email: 'elin@marsvik.example' }] };
+  expect(await app.use(googleCal).invite(meeting)).toMatchObject({ ok: false, error: expect.stringContaining('sign in first') });
+});
+
+test('an invitation whose answer was lost on the way is the same one when it is sent again, also with another time', async () => {
+  const activity = { subject: 'Demo', meetingStart: at(600), meetingEnd: at(630) };
+  const stored = await app.api(createActivity, { action: 'create', activity });
+  const activityId = stored.ok ? stored.activity.id : '';
+  const meeting = { subject: 'Demo', start: at(600), end: at(630), attendees: [{ email: 'elin@marsvik.example' }], activityId };
+  const send = globalThis.fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...asked) => {
+    await send(...asked);
+    throw new TypeError('fetch failed');
+  });
+  expect(await app.use(googleCal).invite(meeting)).toMatchObject({ ok: false });
+  vi.restoreAllMocks();
+  const start = at(615);
+  expect(await app.use(googleCal).invite({ ...meeting, start })).toMatchObject({ ok: true, activityId });
+  expect(google.events).toMatchObject([{ start: { dateTime: start } }]);
 });
 
 test('an invitation is tied to the meeting that was just stored, not to an older one', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -6,20 +7,17 @@ import type { EventToAdd } from '../../shared/google.ts';
 import { _tzNormalize } from '../../shared/time-zones.ts';
 import { endAfter, momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
 import { googleCal, type GoogleCal, type GoogleStep, type Invitation, type InvitationSent } from '../door.ts';
-import { call, type Called, googleAccount, tokenOf } from './api.ts';
+import { call, type Called, type Failed, googleAccount, tokenOf } from './api.ts';
 import { type GoogleEvent, linkOf } from './events.ts';
 import type { Fold } from './fold-back.ts';
 
 type Asker = Pick<App, 'fetch' | 'loadConfig'>;
 export const eventPath = (id: string): string => `/calendars/primary/events/${encodeURIComponent(id)}`;
 
-type Made = { ok: true; eventId: string; meetUrl: string; htmlLink: string; uid: string } | { ok: false; error: string };
+type Made = { ok: true; eventId: string; meetUrl: string; htmlLink: string } | Failed;
 
-/** Google mails the guests. */
-async function createEvent(app: Asker, token: string, given: Invitation): Promise<Made> {
-  const { subject, description = '', location = '', start, end, attendees, meet } = given;
-  const requestId = `zv-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
-  const body = {
+function eventOf({ subject, description = '', location = '', start, end, attendees }: Invitation): object {
+  return {
     summary: (subject || 'Meeting').slice(0, 300),
     description: description.slice(0, 8000),
     ...(location && { location: location.slice(0, 300) }),
@@ -28,12 +26,18 @@ async function createEvent(app: Asker, token: string, given: Invitation): Promis
     attendees: attendees
       .filter(({ email }) => email.trim())
       .map(({ email, name }) => ({ email: email.trim(), ...(name && { displayName: name }) })),
-    ...(meet !== false && { conferenceData: { createRequest: { requestId, conferenceSolutionKey: { type: 'hangoutsMeet' } } } }),
   };
-  const made = await call<GoogleEvent>(app, token, 'POST', '/calendars/primary/events?conferenceDataVersion=1&sendUpdates=all', body);
+}
+
+/** Google mails the guests. Where `id` is on the calendar already, its answer was lost: the guests have that event. */
+async function createEvent(app: Asker, token: string, id: string, given: Invitation): Promise<Made> {
+  const [event, options] = [eventOf(given), 'conferenceDataVersion=1&sendUpdates=all'];
+  const conference = { createRequest: { requestId: `zv-${id}`, conferenceSolutionKey: { type: 'hangoutsMeet' } } };
+  const body = { id, ...event, ...(given.meet !== false && { conferenceData: conference }) };
+  let made = await call<GoogleEvent>(app, token, 'POST', `/calendars/primary/events?${options}`, body);
+  if (!made.ok && made.status === 409) made = await call<GoogleEvent>(app, token, 'PATCH', `${eventPath(id)}?${options}`, event);
   if (!made.ok) return made;
-  const { id = '', htmlLink = '', iCalUID = '' } = made.json;
-  return { ok: true, eventId: id, meetUrl: linkOf(made.json), htmlLink, uid: iCalUID };
+  return { ok: true, eventId: made.json.id ?? id, meetUrl: linkOf(made.json), htmlLink: made.json.htmlLink ?? '' };
 }
 
 type Changes = Partial<Record<'subject' | 'description' | 'location' | 'start' | 'end', string>>;
@@ -128,10 +132,22 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
     }
   }
 
+  /** The ids of events that Google has not confirmed, by meeting. A second try is for the same event. */
+  const unconfirmed = new Map<string, string>();
+
+  async function createOnce(token: string, given: Invitation): Promise<Made> {
+    const meeting = given.activityId || JSON.stringify(given);
+    const id = unconfirmed.get(meeting) ?? randomUUID().replaceAll('-', '');
+    const made = await createEvent(app, token, id, given);
+    if (made.ok) unconfirmed.delete(meeting);
+    else unconfirmed.set(meeting, id);
+    return made;
+  }
+
   async function invite(given: Invitation): Promise<InvitationSent> {
     const token = await tokenOf(app);
     if (!token) return { ok: false, error: 'Google is not connected' };
-    const made = await createEvent(app, token, given);
+    const made = await createOnce(token, given);
     if (!made.ok) return made;
     const { eventId, meetUrl, htmlLink } = made;
     return { ok: true, meetUrl, eventId, htmlLink, activityId: await tie(given, made) };
@@ -228,7 +244,7 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
       if (!token) return notConnected;
       const { subject, description = '', location = '' } = given;
       const event = { subject: subject || 'Event', description, location, ...times, attendees: [], meet: false };
-      const made = await createEvent(app, token, event);
+      const made = await createOnce(token, event);
       if (!made.ok) return { ok: false, error: made.error };
       log(`[gcal] event added to Google Calendar: ${event.subject.slice(0, 80)}`);
       return { ok: true, eventId: made.eventId, htmlLink: made.htmlLink, ...times };

@@ -228,7 +228,7 @@ test('an invitation goes through Google, else as a file that calendar programs o
   expect(Buffer.from(coded, 'base64').toString()).toMatch(/METHOD:CANCEL[^]*UID:five@zovira[^]*STATUS:CANCELLED\r\nSEQUENCE:3/);
 
   await app.saveConfig({ googleOAuth: signIn });
-  const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };
+  const sent = { ok: true, gcal: true, meetUrl: expect.stringMatching(/^https:\/\/meet\.google\.com\/\w+$/) };
   await app.store.put('activity', { id: 'six', subject: 'Tasting', meetingStart: tomorrow, meetingEnd: later });
   const another = { ...given, activityId: 'six' };
   expect(await Promise.all([app.api(makeInvite, another), app.api(makeInvite, another)])).toEqual([sent, sent]);
