@@ -255,6 +255,25 @@ test('who answered while the computer slept is heard before the next step goes',
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ben@marsvik.example']);
 });
 
+test('a mail that waits until its sender’s mailbox can be read says so', async () => {
+  const app = await start();
+  const [smtp, mailbox] = await Promise.all([startSmtp('me@quill.example'), startMailbox()]);
+  onTestFinished(() => smtp.close());
+  mailbox.close();
+  await app.saveConfig({ ...mailbox.settings, ...smtp.settings });
+  await startSequence(app, ['ann']);
+  const firstOf = async (): Promise<unknown> => (await rowsOf(app, 'ann'))[0];
+  const tomorrow = Date.now() + dayMs;
+  app.now = () => tomorrow;
+  await pass(app);
+  expect(await firstOf()).toMatchObject({ status: 'pending', error: expect.stringContaining('a connection to your mailbox') });
+  // One that stays away holds nothing up for long.
+  app.now = () => tomorrow + 4 * 60_000;
+  await pass(app);
+  expect(await firstOf()).toMatchObject({ status: 'sent' });
+  expect(await firstOf()).not.toHaveProperty('error');
+});
+
 test('a look into the mailboxes through which the computer slept is followed by another', async () => {
   const app = await start();
   const { syncNow } = app.use(mailSync);

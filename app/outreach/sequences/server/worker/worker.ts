@@ -4,6 +4,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { clockTrouble } from '#core/server/true-time.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
@@ -41,6 +42,8 @@ interface Pass {
 const overdueAtOnce = 10;
 
 const shutMs = 10 * minuteMs;
+
+const waitsForMail = 'Waits for a connection to your mailbox, to see who has answered';
 
 export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
@@ -179,11 +182,19 @@ export function makeQueueWorker(app: App): QueueWorker {
     return due;
   }
 
+  /** A clock that is ahead is told of above the list. */
+  async function sayWhyWaiting(due: ScheduledEmail[]): Promise<void> {
+    if (clockTrouble(app)) return;
+    for (const { id, error } of due) if (!error) await queue.change(id, ['pending'], { error: waitsForMail });
+  }
+
   async function runPass(): Promise<void> {
     await settleClaims(app);
     await app.use(teamStops).bringIn();
-    if (!(await dueRows()).length || !(await app.use(hearAnswers)())) return;
+    if (!(await dueRows()).length) return;
+    const hasHeard = await app.use(hearAnswers)();
     const due = await dueRows();
+    if (!hasHeard) return sayWhyWaiting(due);
     await app.use(eventMail).prePull(due);
     const pass: Pass = { insights: {}, offline: new Set(), overdue: 0 };
     for (const row of due) {
