@@ -13,6 +13,7 @@ import { answerAskAi } from './rooms/ask-ai.ts';
 import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
+import { laterInvitation } from './rooms/invitation.ts';
 import { followOrganization, removeItem, withdrawKept } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { followAddress } from './rooms/moved-address.ts';
@@ -69,7 +70,7 @@ export const sharing: ServerFeature = {
   },
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
   addressMoved: followAddress,
-  retried: [recordDelivery, roomDelivery],
+  retried: [recordDelivery, roomDelivery, laterInvitation],
   handOver: [handOver, zonesHandOver],
   onWrite(write, app) {
     const { table, record } = write;

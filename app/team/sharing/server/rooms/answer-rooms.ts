@@ -6,7 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
-import { _roomOwnedByMe, hasAccepted, hasDeclined, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe, hasDeclined, isAccountShare, isConversation, isStopped } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import {
   acceptRoom,
@@ -28,7 +28,7 @@ import { shareStamps } from '../door.ts';
 import { _clearShareAlert } from '../received/feed.ts';
 import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, sendFiles, tellEnded, tellOwner } from './delivery.ts';
 import { _senderIdentity, buildShareGraph } from './graph.ts';
-import { invite } from './invitation.ts';
+import { invite, isAwaited } from './invitation.ts';
 import { changeRoot, joinDocument, pushItem, removeItem, shareFields } from './items.ts';
 import { copyToOwn, nothingCopied } from './own-copy.ts';
 import { changeAndSend, withRecipients } from './people.ts';
@@ -100,16 +100,13 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   if (existing && !draft) await sendFiles(app, room, added);
 
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
-  // Whoever has not answered yet may have got no mail the first time.
-  const isAwaited = (email: string): boolean => {
-    const known = room.collaborators?.find((one) => plainAddress(one.email) === email);
-    return known ? !hasAccepted(known) && !hasDeclined(known) : !takesPart(room, email);
-  };
   // Nor does anybody on file hear of it who has no zovira yet.
-  const needsMail = (email: string): boolean => marked.has(email) || delivery.waiting.includes(email);
+  const needsMail = (email: string): boolean => marked.has(email) || [...delivery.waiting, ...delivery.failed].includes(email);
   const addresses = new Set(draft ? [] : recipients.map(({ email = '' }) => email));
-  const invited = [...addresses].filter((email) => needsMail(email) && isAwaited(email));
-  const mailErrors = await invite(app, invited, room, message);
+  // Whoever has not answered yet may have got no mail the first time.
+  const invited = [...addresses].filter((email) => needsMail(email) && isAwaited(room, email));
+  const unsure = delivery.failed.filter((email) => !marked.has(email));
+  const mailErrors = await invite(app, invited, room, message, unsure);
   const whoDeclined = new Set(existing?.collaborators?.filter(hasDeclined).map(({ email }) => plainAddress(email)));
   const declined = recipients
     .filter(({ email = '' }) => whoDeclined.has(email))
@@ -199,8 +196,8 @@ export const answerRooms: Answered[] = [
     const change = { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) };
     const delivery = await changeAndSend(app, room, change);
     // Who has no zovira yet would not hear of it otherwise.
-    const invited = room.draft ? delivery.waiting : [];
-    const mailErrors = await invite(app, invited, room, room.message);
+    const invited = room.draft ? [...delivery.waiting, ...delivery.failed] : [];
+    const mailErrors = await invite(app, invited, room, room.message, delivery.failed);
     return { ok: true, ...delivery, mailErrors };
   }),
   answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {

@@ -63,8 +63,9 @@ export async function changeAndSend(app: App, before: SharedRoom, fields: Partia
 /** Who has no zovira yet hears of it by mail, unless it is still a draft. */
 async function letAllIn(app: App, room: SharedRoom, people: Collaborator[]): Promise<Delivery & { mailErrors: string[] }> {
   const delivery = await changeAndSend(app, room, withRecipients(room, people));
-  const invited = delivery.waiting.filter((email) => !room.draft && people.some((person) => isSame(person, { email })));
-  return { ...delivery, mailErrors: await invite(app, invited, room, room.message) };
+  const { waiting, failed } = delivery;
+  const invited = [...waiting, ...failed].filter((email) => !room.draft && people.some((person) => isSame(person, { email })));
+  return { ...delivery, mailErrors: await invite(app, invited, room, room.message, failed) };
 }
 
 function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): ReturnType<typeof letAllIn> {

@@ -402,6 +402,23 @@ test('whoever has no zovira yet is told of a share by mail, and again when they 
   expect(world.smtp.deliveries.map(({ to }) => to.join())).toEqual([benAt, benAt, 'ida@marsvik.no', 'leo@marsvik.no']);
 });
 
+test('whom an account was shared with offline is invited later, once, and only who has no zovira', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann] = world.installs;
+  const roomId = await shared(world.installs);
+  await ann.store.put('contact', { id: 'cy', firstName: 'Cy', email: cyAt });
+  const earlier = world.smtp.deliveries.length;
+  await world.restartCloud(async () => {
+    for (const contactId of ['ida', 'cy']) {
+      const added = await askSelf(ann, routes.changeCollaborator, { roomId, action: 'add', contactId });
+      expect(added).toMatchObject({ sentTo: 0, mailErrors: [] });
+    }
+  });
+  for (const _ of [1, 2]) await ann.use(retries).tryDue();
+  expect(world.smtp.deliveries.slice(earlier).map(({ to }) => to.join())).toEqual(['ida@marsvik.no']);
+  expect(ann.store.getAll('retry')).toEqual([]);
+});
+
 test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
