@@ -442,6 +442,18 @@ test('words copied from a dark web page or a document keep their emphasis and co
   expect(toasts()).toContain('The pictures did not come along');
 });
 
+test('a newsletter whose source is pasted keeps the looks of its style sheet', () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  place.innerHTML = '<div id="engRte" contenteditable="true"></div><textarea id="engBody"></textarea>';
+  const [editor, source] = [get('engRte'), get<HTMLTextAreaElement>('engBody')];
+  source.value =
+    '<style>a { color: red } .buy { background: #c00; color: #fff }</style><a class="buy" style="padding: 4px" href="https://a.example">Buy</a>';
+  on._rteSourceEdited('engRte');
+  const { backgroundColor, color, padding } = editor.querySelector('a')!.style;
+  place.remove();
+  expect([backgroundColor, color, padding]).toEqual(['rgb(204, 0, 0)', 'rgb(255, 255, 255)', '4px']);
+});
+
 test('facts copied from a record take a line each, and bring no marks of its page along', async () => {
   const fact =
     '<div data-fk="companyPhone" style="display: flex; padding: 0px 12px"><dt>Phone</dt><dd data-fedit="1" tabindex="0">555 0148</dd></div>';

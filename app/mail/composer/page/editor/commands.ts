@@ -16,7 +16,7 @@ import {
   openPopover,
   rememberCaret,
 } from './dom.ts';
-import { pastedHtml } from './pasted.ts';
+import { pastedHtml, withStylesInline } from './pasted.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -46,11 +46,13 @@ export function _rteEdited(editorId: string): void {
   changed(editor);
 }
 
+const fromSource = ({ value }: HTMLTextAreaElement): string => _rteSanitizeHtml(withStylesInline(value));
+
 /** After each change in the source view: the hidden editor follows, for that is what gets sent. */
 export function _rteSourceEdited(editorId: string): void {
   const [editor, source] = [byId(editorId), byId<HTMLTextAreaElement>(sourceOf(editorId))];
   if (!editor || !source) return;
-  editor.innerHTML = _rteSanitizeHtml(source.value);
+  editor.innerHTML = fromSource(source);
   changed(editor);
 }
 
@@ -156,7 +158,7 @@ export function _rteToggleCode(editorId: string, textareaId: string): void {
   if (!editor || !source || !frame) return;
   const toSource = source.hidden === true;
   if (toSource) _rteSyncToTextarea(editorId, textareaId);
-  else editor.innerHTML = _rteSanitizeHtml(source.value);
+  else editor.innerHTML = fromSource(source);
   editor.hidden = toSource;
   source.hidden = !toSource;
   frame.classList.toggle('in-source', toSource);

@@ -76,6 +76,14 @@ function intoList(line: HTMLElement): void {
   line.remove();
 }
 
+/** HTML as it was written elsewhere, with the looks of its style sheets on its elements. */
+export function withStylesInline(content: string): string {
+  if (!/<style\b/i.test(content)) return content;
+  const body = inert(content);
+  applyStyleSheets(body);
+  return body.innerHTML;
+}
+
 /** Spreadsheets and newsletters keep their colours and lines in a style sheet, which no mail program takes over. */
 function applyStyleSheets(body: HTMLElement): void {
   const sheet = new CSSStyleSheet();
@@ -85,7 +93,7 @@ function applyStyleSheets(body: HTMLElement): void {
   for (const rule of [...sheet.cssRules].toReversed()) {
     if (!(rule instanceof CSSStyleRule) || rule.selectorText.includes(':')) continue;
     for (const element of body.querySelectorAll(rule.selectorText))
-      element.setAttribute('style', `${rule.style.cssText};${element.getAttribute('style') ?? ''}`);
+      element.setAttribute('style', `${rule.style.cssText}${element.getAttribute('style') ?? ''}`);
   }
 }
 
