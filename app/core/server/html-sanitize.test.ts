@@ -114,3 +114,16 @@ test('a link may lead into the user’s network, but not to this computer', () =
 test('character references become their characters', () => {
   expect(decodeEntities('&#x3C;&#60;&lt;&LT &AMP;&foo;&#0;&#x110000;&nbsp;&apos')).toBe("<<<< &&foo;\u00a0'");
 });
+
+test('the button of a newsletter keeps the colours that stand in its style sheet, and no rule for phones or for another place applies', () => {
+  const rules = `@import "x.css"; .btn, a.buy { background: #c0392b; color: #fff; position: fixed; padding: 8px }
+    /* .btn { color: red } */ @media (max-width: 600px) { .btn { display: none } } .foot .btn { color: blue } .more { display: none }
+    p.MsoNormal { color: #1f497d } .bad { background: image-set(x) }`;
+  const clean = (body: string): string => _sanitizeHtmlAllow(`<style><!-- ${rules} --></style>${body}`);
+  expect(clean('<td class="btn big" style="color: #eee">Buy</td>')).toBe(
+    '<td style="background: #c0392b;color: #fff;padding: 8px;color: #eee">Buy</td>',
+  );
+  expect(clean('<div class="more">Hidden</div><p class="MsoNormal">Dear Ann</p><b class="bad" style="color:red">!</b>')).toBe(
+    '<div style="display: none;">Hidden</div><p>Dear Ann</p><b style="color:red">!</b>',
+  );
+});

@@ -1,6 +1,7 @@
 import sanitizeHtml from 'sanitize-html';
 import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _feedUrlOk, parseAddress } from './outbound/address.ts';
+import { sheetLooks } from './sheet-looks.ts';
 
 const tags = [
   'a',
@@ -98,6 +99,7 @@ const longestSheet = 50_000;
 /** Mail bodies and other HTML from outside, rebuilt from listed tags and attributes so that it may stand inside the app's own page. */
 export function _sanitizeHtmlAllow(html: string): string {
   const lineStyle = tightSheet.test(html.slice(0, longestSheet)) ? 'margin:0;' : '';
+  const looks = sheetLooks(html);
   return sanitizeHtml(html, {
     allowedTags: tags,
     allowedAttributes: attributes,
@@ -105,7 +107,10 @@ export function _sanitizeHtmlAllow(html: string): string {
     nonTextTags: ['script', 'style', 'textarea', 'option', 'xmp', 'title'],
     parseStyleAttributes: false,
     transformTags: {
-      '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given, tagName === 'p' ? lineStyle : '') }),
+      '*': (tagName, given) => {
+        const sheet = (tagName === 'p' ? lineStyle : '') + looks(tagName, given['class'], given['id']);
+        return { tagName, attribs: safeAttributes(tagName, given, sheet) };
+      },
       body: (tagName, given) => {
         const style = safeStyle(groundOf(given));
         return { tagName: style ? 'div' : tagName, attribs: { style } };
@@ -135,7 +140,7 @@ function safeAttributes(
 ): sanitizeHtml.Attributes {
   const safe = {
     'data-signature': isSignature(rest) ? '1' : '',
-    style: safeStyle(sheet + style),
+    style: safeStyle(sheet) + safeStyle(style),
     href: tag === 'a' ? cleanAddress(href, /^(?:mailto|tel):/i, mayLeadTo) : '',
     src: tag === 'img' ? cleanAddress(src, /^(?:data:image\/|cid:)/i, mayLoad) : '',
   };
