@@ -111,6 +111,17 @@ test('who names a partner that no company shares its name with works there, whet
   }
 });
 
+test('an account that was deleted and is typed in again has its people and deals back', async () => {
+  await put('company', { id: 'Comp-8', companyName: 'Norwell' });
+  for (const type of ['contact', 'opportunity'] as const)
+    await put(type, { id: `${type}-1`, name: 'Bo', company: 'Norwell', companyId: 'Comp-8' });
+  await app.store.remove('company', 'Comp-8');
+  const made = await app.api(saveRecord, { type: 'company', record: { name: 'Norwell' } });
+  const id = made.ok && made.id;
+  expect([app.store.get('contact', 'contact-1')?.companyId, app.store.get('opportunity', 'opportunity-1')?.companyId]).toEqual([id, id]);
+  for (const type of ['opportunity', 'contact'] as const) await app.store.remove(type, `${type}-1`);
+});
+
 test('a deal that names a partner as its company came by them, and has no customer yet', async () => {
   await put('partner', { id: 'Partner-3', name: 'Northgate' });
   await put('opportunity', { id: 'opportunity-1', name: 'Ramps', company: 'Northgate' });

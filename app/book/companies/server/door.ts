@@ -67,6 +67,8 @@ export interface Companies extends Hierarchy {
   index(): Promise<CompanyIndex>;
   /** Joins those that only name an account to it, where one alone goes by that name; all of them, or some. Gives their number. */
   joinNamed(type: Joined, ids?: readonly string[]): Promise<number>;
+  /** Joins all people and deals that go by one of these names of accounts. */
+  joinNaming(names: readonly string[]): Promise<void>;
   /** Moves those whose company was typed anew to the account of that name; an emptied name takes them off theirs. */
   moveToNamed(type: Joined, ids: readonly string[]): Promise<void>;
   /** What hangs off each company; counted at most every 15 seconds. */

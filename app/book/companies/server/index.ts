@@ -1,5 +1,7 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { companyLogo } from '../shared/logo.ts';
 import { namePartner } from './account.ts';
 import { forAccount } from './account-partners.ts';
@@ -20,7 +22,7 @@ import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy, olderIds } from './hierarchy.ts';
-import { accountGone, joinNamed, makeAccountGone, moveToNamed } from './join-named.ts';
+import { accountGone, joinNamed, joinNaming, makeAccountGone, moveToNamed } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { answerNews } from './news/answer-news.ts';
@@ -43,6 +45,7 @@ export const companies: ServerFeature = {
       _sigMaps: makeEvidence(app),
       contactCompany: () => makeContactCompany(app.store),
       joinNamed: (...given) => joinNamed(app, ...given),
+      joinNaming: (names) => joinNaming(app, names),
       moveToNamed: (...given) => moveToNamed(app, ...given),
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
@@ -82,6 +85,10 @@ export const companies: ServerFeature = {
     // Whom these people reach is settled first, by the account that they name.
     if (action === 'delete' && (table === 'company' || table === 'partner') && actor === 'user' && !into) app.use(accountGone)(record.id);
     return Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]);
+  },
+  /** People and deals may be on file before their account, and still are once it was deleted: typed in again, it has them. */
+  async afterTyped(type, record, app) {
+    if (isAccount(type)) await joinNaming(app, [displayName(type, record)]);
   },
   cardContracts: companyCards,
   start(app) {

@@ -3,7 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
-import type { Joined } from '../shared/joined.ts';
+import { joined, type Joined } from '../shared/joined.ts';
 import { accountWith, offPartner } from './account.ts';
 import { companies } from './door.ts';
 import { olderIds } from './hierarchy.ts';
@@ -66,6 +66,15 @@ export async function joinNamed(app: App, type: Joined, ids?: readonly string[])
     joined += 1;
   }
   return joined;
+}
+
+/** Joins all people and deals that go by one of these names of accounts. */
+export async function joinNaming(app: App, names: readonly string[]): Promise<void> {
+  for (const type of joined) {
+    const found = await app.store.findAny(type, { company: [...new Set(names)].filter(Boolean) });
+    const ids = found.map(({ id }) => id);
+    if (ids.length) await joinNamed(app, type, ids);
+  }
 }
 
 /**

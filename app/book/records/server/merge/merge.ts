@@ -1,5 +1,4 @@
 import { companies } from '#book/companies/server/door.ts';
-import { joined } from '#book/companies/shared/joined.ts';
 import { asReached } from '#book/contacts/shared/merged-person.ts';
 import { namesAfterMerge } from '#book/companies/shared/merged-names.ts';
 import type { App } from '#core/server/app.ts';
@@ -73,24 +72,13 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
     await leaveWord(app, [...going.map((id) => [id, keepId] as const), ...keys]);
     for (const { id } of records) await store.remove(type, id, { ...byMerge, into: keepId });
     if (type === 'company' || type === 'partner')
-      await joinThose(
-        app,
-        [...records, store.get(type, keepId)].map((one) => firstText(one ?? {}, 'companyName', 'name')),
-      );
+      // Who only named one of the accounts could not be joined while several had such a name.
+      await app.use(companies).joinNaming([...records, store.get(type, keepId)].map((one) => firstText(one ?? {}, 'companyName', 'name')));
     if (records.length)
       await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(app, request, records, aside), kind: 'merge', system: true });
   }
   for (const error of errors) app.log(`[dupes-merge] ${error}`);
   return { merged: errors.length ? 0 : records.length, byTable, errors };
-}
-
-/** Who only named one of the accounts could not be joined while several had such a name. */
-async function joinThose({ store, use }: App, names: readonly string[]): Promise<void> {
-  for (const type of joined) {
-    const found = await store.findAny(type, { company: [...new Set(names)].filter(Boolean) });
-    const alone = found.flatMap(({ id, companyId }) => (companyId ? [] : id));
-    if (alone.length) await use(companies).joinNamed(type, alone);
-  }
 }
 
 /** Gives what the keeper has otherwise, as texts for the note about the merge. */
