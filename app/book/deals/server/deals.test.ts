@@ -75,6 +75,16 @@ test('a closed deal keeps its stage by every route, and takes other edits', asyn
   expect(app.store.get('opportunity', 'd1')).toMatchObject({ closeReason: '', closeReasonAt: '' });
 });
 
+test('a deal that was moved by mistake goes back as if it had never left its stage', async () => {
+  const app = await start();
+  const standing = { stage: 'Proposal', stageEnteredAt: daysAgo(27), stageHistory: [{ stage: 'Proposal', at: daysAgo(27) }] };
+  await app.store.patch('opportunity', 'd1', standing);
+  const moved = (await app.update({ stage: 'Negotiation' })) as { was: routes.DealFields };
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ stage: 'Negotiation', stageHistory: [{}, { from: 'Proposal' }] });
+  await app.update(moved.was);
+  expect(app.store.get('opportunity', 'd1')).toMatchObject(standing);
+});
+
 test('a win moves the quota, and its products make the account a customer until they are cancelled', async () => {
   const app = await start();
   expect(await app.api(quotaRoute, {})).toEqual({ ok: true });

@@ -15,8 +15,12 @@ export interface Win {
   oppId: string;
   oppName: string;
 }
-/** `locked` comes with the refusal to move a closed deal. */
-export type Updated = ({ ok: true; opp: Opportunity; closedWon?: true } & Partial<Win>) | { ok: false; error: string; locked?: true };
+/** Where a deal stood, since when and how it came there: sent as its changes, they take it back as if it had never left. */
+export type Standing = Pick<Opportunity, 'stage' | 'stageEnteredAt' | 'stageHistory'>;
+/** `was` comes with a move that can be taken back, and `locked` with the refusal to move a closed deal. */
+export type Updated =
+  | ({ ok: true; opp: Opportunity; was?: Standing; closedWon?: true } & Partial<Win>)
+  | { ok: false; error: string; locked?: true };
 
 // One address takes these; `action` tells them apart.
 export const createDeal: Route<{ action: 'create'; opp: DealFields }, { ok: true; id: string; opp: Opportunity }> = route('POST', path);

@@ -32,7 +32,7 @@ import { type Quota, quotaRoute } from '../../shared/quota.ts';
 import { listedCloseDay, isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
 import { stallingDeals } from '../../shared/stall.ts';
 import { inOrder } from '../card/deal-row.ts';
-import { moveDeal } from '../deal/stage.ts';
+import { moveDeal, sayMoved } from '../deal/stage.ts';
 import './board.css';
 import { quotaCard } from './quota-card.ts';
 
@@ -235,7 +235,7 @@ async function moveTo(id: string, stage: string): Promise<void> {
   Object.assign(book?.rows.find((one) => one.id === id) ?? {}, { stage: answer.opp.stage, stageEnteredAt, closedDay });
   stalls.delete(id);
   renderPipeline();
-  showToast({ kind: 'success', title: `Moved to ${stage}` });
+  sayMoved(`Moved to ${stage}`, answer);
   if (!answer.closedWon) return;
   _pipeQuotaData = undefined;
   await Promise.all([_pipeQuotaLoad(), on._productLinkModal(answer)]);

@@ -5,6 +5,7 @@ import { button, iconButton, row } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -17,11 +18,24 @@ import { _oppReasonAsk } from './close-reason.ts';
 import { openDeal } from './open-deal.ts';
 
 const day = 86_400_000;
+type Moved = Extract<Updated, { ok: true }>;
 
 /** Moves a deal; a stage that closes it asks for the reason first. Null when the user thought better of it. */
 export async function moveDeal(oppId: string, stage: string): Promise<Updated | null> {
   const reason = isClosing(stage) ? await _oppReasonAsk(stage) : '';
   return reason === null ? null : ask(updateDeal, { action: 'update', oppId, updates: { stage, ..._oppReasonFields(stage, reason) } });
+}
+
+/** Says where a deal was moved, with a press that takes it back: it has then stood there all the while. */
+export function sayMoved(title: string, { opp: { id }, was }: Moved): void {
+  const said = { kind: 'success', title } as const;
+  if (!was) return void showToast(said);
+  async function moveBack(): Promise<void> {
+    const answer = await ask(updateDeal, { action: 'update', oppId: id, updates: was! });
+    if (!answer.ok) showToast({ kind: 'error', title: 'Could not move it back', msg: answer.error });
+    else if (openDeal()?.id === id) await on.loadEntity('opportunity', id);
+  }
+  offerUndo(said, moveBack, `moved-${id}`);
 }
 
 /** Moves a deal from wherever it is shown, and says how that went. False where it stays in its stage. */
@@ -33,7 +47,7 @@ export async function _oppMove(oppId: string, stage: string): Promise<boolean> {
     showToast({ kind: 'error', title, msg: answer.error || 'This stage is locked.' });
     return false;
   }
-  showToast({ kind: 'success', title: `Stage → ${stage}` });
+  sayMoved(`Stage → ${stage}`, answer);
   await Promise.all([answer.closedWon && on._productLinkModal(answer), on.loadEntity('opportunity', oppId)]);
   return true;
 }
