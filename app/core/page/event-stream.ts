@@ -10,10 +10,11 @@ import { completePage, isWhole } from './whole-page.ts';
  */
 const turn = 'zovira-events';
 const windows = new BroadcastChannel(turn);
-type Passed = { text: string } | 'opened' | 'lost';
+type Passed = { text: string } | 'opened' | 'lost' | 'joined';
 windows.onmessage = ({ data }: MessageEvent<Passed>) => {
   if (data === 'opened') opened();
   else if (data === 'lost') serverLost();
+  else if (data === 'joined') wakeReader();
   else void read(data.text);
 };
 
@@ -73,6 +74,14 @@ function failed(): void {
   setTimeout(openStream, Math.min(10_000 * 2 ** retries++, 120_000));
 }
 
+/**
+ * The window that reads may have been left open while the app was started anew, and be refused since. A window that was let in
+ * lets it in too, and must not wait until it tries again.
+ */
+function wakeReader(): void {
+  if (isReader && !stream) openStream();
+}
+
 async function waitForTurn(): Promise<void> {
   const takeTurn = (free: Lock | null): Promise<void> | undefined => {
     if (!free) return undefined;
@@ -82,6 +91,7 @@ async function waitForTurn(): Promise<void> {
   };
   await navigator.locks.request(turn, { ifAvailable: true }, takeTurn);
   openedBefore = true;
+  windows.postMessage('joined' satisfies Passed);
   await navigator.locks.request(turn, takeTurn);
 }
 

@@ -7,6 +7,8 @@ export const mostPages = 100_000;
 const everyWrites = 500;
 /** From this length on, in pages, the log has to begin anew. */
 const longLog = 4000;
+/** What the log's file keeps, in bytes, once it has begun anew: otherwise one large import would fill the disk until the app ends. */
+export const mostKept: number = longLog * 4096;
 const patienceMs = 100;
 
 export interface Checkpointer {

@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync } from
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { keepEarlierCopy } from '../files.ts';
-import { mostPages } from './checkpoint.ts';
+import { mostKept, mostPages } from './checkpoint.ts';
 
 export type { Database } from 'better-sqlite3';
 
@@ -21,6 +21,7 @@ export function openDatabase(path: string): Database.Database {
   // What is removed from a page is overwritten in it, at no further write: an erased person must not be left between the rows.
   db.pragma('secure_delete = FAST');
   db.pragma(`wal_autocheckpoint = ${mostPages}`);
+  db.pragma(`journal_size_limit = ${mostKept}`);
   db.exec('CREATE TABLE IF NOT EXISTS _restored (at INTEGER)');
   if (isRestored) db.prepare('INSERT INTO _restored VALUES (?)').run(Date.now());
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');

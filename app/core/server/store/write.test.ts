@@ -1,6 +1,7 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { behindTheScenes } from '../pause.ts';
 import type { Write } from '../store.ts';
@@ -161,6 +162,21 @@ test('what a full disk refuses is told in a sentence and leaves nothing behind; 
   await store.put(deal, { id: 'a', text: 'goes on' });
   expect(store.get(deal, 'a')).toMatchObject({ text: 'goes on' });
   expect(store.rawAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
+});
+
+test('the log of a large import gives its room on the disk back while the app stays open', async () => {
+  const store = openTestStore();
+  const megabytes = (): number => statSync(`${store.path}-wal`).size / 1024 ** 2;
+  store.sideExec('CREATE TABLE large (text TEXT)');
+  store.rawRun(
+    `WITH RECURSIVE at (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM at WHERE n < 60)
+    INSERT INTO large SELECT hex(zeroblob(500000)) FROM at`,
+  );
+  expect(megabytes()).toBeGreaterThan(50);
+  await vi.waitFor(async () => {
+    for (let at = 0; at < 500; at += 1) await store.put(deal, { id: 'a', at });
+    expect(megabytes()).toBeLessThan(20);
+  });
 });
 
 test('the stamp of some tables holds after a restart, and moves with whatever writes one of them', async () => {

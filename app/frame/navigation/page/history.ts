@@ -1,12 +1,11 @@
 import { on } from '#core/page/handlers.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
+import { followInBrowser, noteInBrowser } from './browser-history.ts';
 import { _zvModeGatePanel } from './mode.ts';
 import { pageLabel } from './names.ts';
 import { _recentlyViewed } from './recent.ts';
-
-/** Where a window is or was: a page, or the page of one record. */
-export type Stop = { kind: 'panel'; panel: string; label?: string } | { kind: 'entity'; type: string; id: string };
+import { isSame, type Stop } from './stop.ts';
 
 export let _navCur: Stop | null = null;
 export const _navStack: Stop[] = [];
@@ -32,12 +31,6 @@ declare module '#core/page/handlers.ts' {
 }
 Object.assign(window, { _navSuppress: false, _navReplaying: false, _pendingNavOrigin: null } satisfies Flags);
 
-function isSame(a: Stop | null | undefined, b: Stop | null | undefined): boolean {
-  const key = (stop: object): string =>
-    JSON.stringify(['kind', 'panel', 'type', 'id'].map((part) => String((stop as Record<string, unknown>)[part] ?? '')));
-  return Boolean(a && b && key(a) === key(b));
-}
-
 function push(stops: Stop[], stop: Stop, most: number): void {
   stops.push(stop);
   if (stops.length > most) stops.shift();
@@ -51,6 +44,7 @@ export function _navTrack(stop: Stop): void {
   if (_navCur?.kind === 'panel' && _navCur.panel === origin?.panel) _navCur = { ..._navCur, label: origin.label };
   if (_navCur) push(_navStack, _navCur, mostBack);
   if (!on._navReplaying) _navFwd.length = 0;
+  noteInBrowser(stop, Boolean(_navCur));
   _navCur = stop;
   if (stop.kind === 'panel' && stop.panel) _zvLastUserPanel = stop.panel;
 }
@@ -78,7 +72,7 @@ function takeLast(stops: Stop[]): Stop | undefined {
 }
 
 /** Opens a stop without tracking the way there; false when that fails. */
-function open(stop: Stop): boolean {
+export function open(stop: Stop): boolean {
   _navCur = stop;
   on._navSuppress = true;
   try {
@@ -97,6 +91,7 @@ export function _navGoBack(): boolean {
   console.debug('[nav] back requested', _navCur, _navStack);
   if (_navStack.length && _navCur && !isSame(_navFwd.at(-1), _navCur)) push(_navFwd, _navCur, mostForward);
   const stop = takeLast(_navStack);
+  if (stop) followInBrowser(-1);
   if (stop) return open(stop);
   return _navCur?.kind !== 'panel' && _zvLastUserPanel !== '' && open({ kind: 'panel', panel: _zvLastUserPanel });
 }
@@ -105,6 +100,7 @@ export function _navGoFwd(): boolean {
   const stop = takeLast(_navFwd);
   if (!stop) return false;
   if (_navCur) push(_navStack, _navCur, mostBack);
+  followInBrowser(1);
   return open(stop);
 }
 

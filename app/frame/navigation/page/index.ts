@@ -7,9 +7,10 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { watchBars } from './bar-overflow.ts';
 import { applyNav, watchRoom } from './bars.ts';
+import { watchBrowser } from './browser-history.ts';
 import * as handlers from './handlers.ts';
 import { drawHeader } from './header.ts';
-import { _navCur } from './history.ts';
+import { _navCur, _navGoBack, _navGoFwd, open } from './history.ts';
 import { _navItems, takeItems } from './items.ts';
 import { watchKeys } from './keys.ts';
 import { _zvModePaint, followOtherWindows } from './mode.ts';
@@ -49,6 +50,7 @@ async function loadRest(): Promise<void> {
 async function start(): Promise<void> {
   watchKeys();
   watchSwipes();
+  watchBrowser({ back: _navGoBack, forward: _navGoFwd, open });
   followOtherWindows();
   const answer = await ask(readConfig, {});
   const config = 'ok' in answer ? undefined : answer;

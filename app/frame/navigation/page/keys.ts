@@ -74,7 +74,10 @@ export function watchKeys(): void {
   document.querySelector('.app')?.addEventListener('contextmenu', (press) => openMenuOf(press as MouseEvent));
   // the two side buttons of a mouse
   addEventListener('mouseup', (press) => {
-    if (press.button === 3) unlessAsked(_navGoBack)();
-    if (press.button === 4) unlessAsked(_navGoFwd)();
+    const go = { 3: _navGoBack, 4: _navGoFwd }[press.button];
+    if (!go) return;
+    // A browser would go a step of its own.
+    press.preventDefault();
+    unlessAsked(go)();
   });
 }
