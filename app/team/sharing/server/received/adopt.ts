@@ -142,7 +142,7 @@ export interface Materialized {
   id: string;
   outcome: 'created' | 'merged' | 'existing';
 }
-interface Accepting {
+export interface Accepting {
   /** Fills the empty fields of a record that matches. */
   merge: boolean;
   stamps: { sharedBy: string; sharedFromRoom?: string };

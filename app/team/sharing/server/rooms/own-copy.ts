@@ -13,7 +13,15 @@ import { teammates } from '#team/sync/server/door.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { AcceptResult, SharedRoom } from '../../shared/share-routes.ts';
-import { _materializeAccount, accountNamedIn, _shareableTypes, joinOthers, ownFields, type Materialized } from '../received/adopt.ts';
+import {
+  _materializeAccount,
+  accountNamedIn,
+  _shareableTypes,
+  type Accepting,
+  joinOthers,
+  ownFields,
+  type Materialized,
+} from '../received/adopt.ts';
 import { liveRoom, myAddress } from './delivery.ts';
 
 const counters = { created: 'accountsCreated', merged: 'accountsMerged', existing: 'accountsExisting' } as const;
@@ -34,55 +42,86 @@ async function nameCopies({ store }: App, type: Table, id: string, { nodes = [],
   if (fields.length) await store.patch(type, id, Object.fromEntries(fields));
 }
 
-export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Promise<AcceptResult> {
-  const { store } = app;
-  const [result, root, types] = [nothingCopied(), rootNodeOf(room), _shareableTypes(app)];
-  const stamps = { sharedBy: authorityOf(room), sharedFromRoom: room.id };
-  const rootType = root?.entityType ?? '';
+/** What a room is about, where the user keeps records of that kind. A portal shows the sender's own organization, which comes as a company. */
+function rootToCopy(app: App, room: SharedRoom): SharedNode {
+  const root = rootNodeOf(room);
   if (!root) throw new Refusal('This shared account is empty until its sender’s next push.');
-  // A portal shows the sender's own organization, which comes as a company.
-  const isPortal = rootType === 'org';
-  if (!types.includes(rootType) && !isPortal && !/list/i.test(rootType))
-    throw new Refusal(`You keep no records of the kind “${rootType}” to copy this into.`);
+  const { entityType = '' } = root;
+  if (!_shareableTypes(app).includes(entityType) && entityType !== 'org' && !/list/i.test(entityType))
+    throw new Refusal(`You keep no records of the kind “${entityType}” to copy this into.`);
+  return root;
+}
 
-  const copied = (node: SharedNode): string | undefined => {
-    const [id = '', type = ''] = [liveRoom(app, room.id).copies?.[node.id ?? ''], node.entityType];
+/** Notes that the user deleted come with a copy that is asked for anew. */
+async function forgetNotes({ store }: App, { id: roomId, nodes = [], copies = {} }: SharedRoom): Promise<void> {
+  const isNote = new Set(nodes.flatMap(({ id = '', entityType }) => (entityType === 'note' ? [id] : [])));
+  const left = Object.fromEntries(Object.entries(copies).filter(([id]) => !isNote.has(id)));
+  await store.patch('shared_room', roomId, { copies: left }, { onlyChanges: true });
+}
+
+interface Copier {
+  /** Whether the user has a record of it already. */
+  isCopied(node: SharedNode): boolean;
+  remember(node: SharedNode, id: string): Promise<void>;
+  /** Makes a record of it, or finds the one that there is. */
+  copy(node: SharedNode, placed?: Fields): Promise<Materialized>;
+}
+
+function copierFor(app: App, room: SharedRoom, accepting: Pick<Accepting, 'merge' | 'stamps'>): Copier {
+  const { store } = app;
+  const copiesNow = (): { [nodeId: string]: string } => liveRoom(app, room.id).copies ?? {};
+  const copied = ({ id: nodeId = '', entityType: type = '' }: SharedNode): string | undefined => {
+    const id = copiesNow()[nodeId] ?? '';
     return isTableName(type) && store.get(type, id) ? id : undefined;
   };
-  async function remember(node: SharedNode, id: string): Promise<void> {
-    await store.patch('shared_room', room.id, { copies: { ...liveRoom(app, room.id).copies, [node.id ?? '']: id } }, { onlyChanges: true });
+  async function remember({ id: nodeId = '' }: SharedNode, id: string): Promise<void> {
+    await store.patch('shared_room', room.id, { copies: { ...copiesNow(), [nodeId]: id } }, { onlyChanges: true });
     await store.link(room.id, id);
     await pause();
   }
-  async function copy(node: SharedNode, placed: Fields = {}): Promise<Materialized> {
-    const fields = { ...ownFields(node.payload ?? {}), ...placed };
-    const made = await _materializeAccount(app, node.entityType ?? '', fields, { merge, stamps, knownId: copied(node) });
-    await remember(node, made.id);
-    return made;
-  }
+  return {
+    isCopied: (node) => copied(node) !== undefined,
+    remember,
+    async copy(node, placed = {}) {
+      const fields = { ...ownFields(node.payload ?? {}), ...placed };
+      const made = await _materializeAccount(app, node.entityType ?? '', fields, { ...accepting, knownId: copied(node) });
+      await remember(node, made.id);
+      return made;
+    },
+  };
+}
+
+export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Promise<AcceptResult> {
+  const { store } = app;
+  const root = rootToCopy(app, room);
+  const rootType = root.entityType ?? '';
+  const result = nothingCopied();
+  const stamps = { sharedBy: authorityOf(room), sharedFromRoom: room.id };
+  const { isCopied, remember, copy } = copierFor(app, room, { merge, stamps });
+  const isOwnType = (type: string): boolean => isTableName(type) && app.use(customTypes).withGrid().includes(type);
+
   async function copyAccount(node: SharedNode): Promise<string> {
     const { id, outcome } = await copy(node, await accountNamedIn(app, node.entityType ?? '', node.payload ?? {}));
     result[counters[outcome]]++;
     return id;
   }
 
-  // Notes that the user deleted come with a copy that is asked for anew.
-  const isNote = new Set(room.nodes?.flatMap(({ id = '', entityType }) => (entityType === 'note' ? [id] : [])));
-  const copies = Object.fromEntries(Object.entries(room.copies ?? {}).filter(([id]) => !isNote.has(id)));
-  await store.patch('shared_room', room.id, { copies }, { onlyChanges: true });
-
-  const rootId = types.includes(rootType) ? await copyAccount(root) : '';
+  await forgetNotes(app, room);
+  const rootId = _shareableTypes(app).includes(rootType) ? await copyAccount(root) : '';
   await store.patch('shared_room', room.id, { copyId: rootId }, { onlyChanges: true });
   const account = isAccount(rootType) && accountWith(store, rootId);
   const { company: _, ...onRoot } = account ? worksAt(account) : {};
-  async function copyActivity({ payload = {}, sharedBy }: SharedNode): Promise<string | undefined> {
+
+  async function copyActivity(node: SharedNode): Promise<void> {
+    const { payload = {}, sharedBy } = node;
     const createdBy = firstText(payload, 'author') || sharedBy;
     const activity = { ...ownFields(payload), ...stamps, createdBy } as object;
-    return (await app.use(notes).addActivityToEntity(rootType, rootId, activity))?.id;
+    const made = await app.use(notes).addActivityToEntity(rootType, rootId, activity);
+    if (made) await remember(node, made.id);
   }
   /** Gives the id of what is to be linked to the account, if anything. */
-  async function copyOf(node: SharedNode): Promise<string> {
-    const { entityType, payload = {} } = node;
+  async function copyShared(node: SharedNode): Promise<string> {
+    const { entityType = '', payload = {} } = node;
     if (entityType === 'company') return copyAccount(node);
     if (entityType === 'opportunity') return (await copy(node, { ...onRoot, amount: payload['amount'] ?? payload['value'] })).id;
     if (entityType === 'contact') {
@@ -90,40 +129,38 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
       result.contacts++;
       return id;
     }
-    if (entityType === 'activity' && !copied(node)) {
-      const id = await copyActivity(node);
-      if (id) await remember(node, id);
+    if (entityType === 'activity' && !isCopied(node)) {
+      await copyActivity(node);
       return '';
     }
-    if (
-      app
-        .use(customTypes)
-        .withGrid()
-        .some((type) => type === entityType)
-    )
-      return (await copy(node)).id;
+    if (isOwnType(entityType)) return (await copy(node)).id;
     return node.hasFile ? firstText(payload, 'id') : '';
   }
 
-  const copiedDeals: string[] = [];
   let sendersCompany = {};
+  /** Who shares the room, and where they work. They count where the room is about them. */
+  async function copySender(node: SharedNode): Promise<void> {
+    const isPortal = rootType === 'org';
+    if (node.entityType === 'company') {
+      const { id: companyId, outcome } = await copy(node);
+      sendersCompany = { companyId };
+      if (isPortal) result[counters[outcome]]++;
+    } else if (node.entityType === 'contact') {
+      await copy(node, sendersCompany);
+      if (isPortal) result.contacts++;
+    }
+  }
+
+  const copiedDeals: string[] = [];
+  // A colleague and the own organization are nobody's customers.
   const isFromColleague = Boolean(app.use(teammates).colleague(authorityOf(room)));
   for (const node of room.nodes ?? []) {
     if (node === root || node.share === 'context' || node.sharedBy === myAddress(app)) continue;
     if (node.share === 'provisioned') {
-      // A colleague and the own organization are nobody's customers.
-      if (isFromColleague) continue;
-      if (node.entityType === 'company') {
-        const { id: companyId, outcome } = await copy(node);
-        sendersCompany = { companyId };
-        if (isPortal) result[counters[outcome]]++;
-      } else if (node.entityType === 'contact') {
-        await copy(node, sendersCompany);
-        if (isPortal) result.contacts++;
-      }
+      if (!isFromColleague) await copySender(node);
       continue;
     }
-    const id = await copyOf(node);
+    const id = await copyShared(node);
     if (id && rootId) await store.link(rootId, id);
     if (node.entityType === 'opportunity') copiedDeals.push(id);
   }
