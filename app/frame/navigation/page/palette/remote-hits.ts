@@ -46,11 +46,11 @@ async function callerRows(term: string): Promise<Row[]> {
   }));
 }
 
-/** An excerpt from shortly before what was typed: the row may have no room for more. */
-function fromMatch(excerpt: string, typed: string): string {
+/** An excerpt, from shortly before what was typed where that would not fit into `room` letters. */
+function fromMatch(excerpt: string, typed: string, room: number): string {
   const [word = ''] = lookedFor(typed).term.split(/\s/);
   const at = smallInPlace(excerpt).indexOf(smallInPlace(word));
-  return at < 24 ? excerpt : `…${excerpt.slice(excerpt.lastIndexOf(' ', at - 12) + 1)}`;
+  return at < 12 || at + word.length <= room ? excerpt : `…${excerpt.slice(excerpt.lastIndexOf(' ', at - 12) + 1)}`;
 }
 
 async function contentRows(term: string): Promise<Row[]> {
@@ -60,8 +60,7 @@ async function contentRows(term: string): Promise<Row[]> {
     // Most notes have no title, many activities no more than that, and one contract lies at many customers: the account and
     // the day tell them apart.
     const isUntitled = hit.type === 'note' && hit.title === 'Note' && hit.snippet !== '';
-    const excerpt = fromMatch(hit.snippet, term);
-    const [title, more] = isUntitled ? [excerpt, ''] : [hit.title, excerpt];
+    const [title, more] = isUntitled ? [fromMatch(hit.snippet, term, 44), ''] : [hit.title, fromMatch(hit.snippet, term, 20)];
     const account = showsAccount.has(hit.type) ? hit.entityName : '';
     const note = [kindOf(hit), account, more || nearDay(hit.date)].filter(Boolean).join(' · ').slice(0, 150);
     return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(title || '(untitled)', term), note, () =>
