@@ -21,6 +21,6 @@ export async function _zvAccountHeaderChips(
   ]);
   const best = ratings?.ok ? ratings.deals.toSorted((a, b) => b.score - a.score)[0] : undefined;
   const score = Number(firstText(record, 'icpScore')) || null;
-  return html`${standing.ok && !standing.ghosted && on._scorePill('Relationship', standing.rating)}${standing.ok && standing.ghosted && html`<span class="grade" title="They used to answer, and have not for long">Ghosted</span>`}
+  return html`${standing.ok && !standing.ghosted && on._scorePill('Relationship', standing.rating, null, standing.reason)}${standing.ok && standing.ghosted && html`<span class="grade" title="They used to answer, and have not for long">Ghosted</span>`}
     ${on._scorePill('Deal', best?.grade, best?.score)}${!mailOnly && on._scorePill('ICP', firstText(record, 'icpGrade'), score)}`;
 }

@@ -43,7 +43,7 @@ function grades({ rel, deals }: CardContext): Html | '' {
   const { engagedCount, contactCount } = rel.metrics;
   const known = rel.ghosted
     ? html`<span class="grade" title="They used to answer and have gone quiet">Relationship <b>👻</b></span>`
-    : on._scorePill('Relationship', rel.rating === '—' ? '' : rel.rating);
+    : on._scorePill('Relationship', rel.rating === '—' ? '' : rel.rating, null, rel.reason);
   const people = html`<span class="grade" title="${rel.depth.label}">Engaged <b>${engagedCount}/${contactCount}</b></span>`;
   return html`<p class="grades">${known}${people}${best && on._scorePill('Best deal', best.grade, best.score)}</p>`;
 }

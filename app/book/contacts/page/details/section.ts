@@ -28,7 +28,10 @@ const section = 'contact_details';
 export function _renderContactMeta({ rel, trk }: Known): Html | '' {
   const count = (number: number, word: string): Html | '' => (number ? html`<span class="grade">${word} <b>${number}</b></span>` : '');
   const all: readonly (readonly [key: string, drawn: Html | ''])[] = [
-    ['ct_relationship', rel && rel.rating.score !== null ? on._scorePill('Relationship', rel.rating.letter, rel.rating.score) : ''],
+    [
+      'ct_relationship',
+      rel && rel.rating.score !== null ? on._scorePill('Relationship', rel.rating.letter, rel.rating.score, rel.rating.reason) : '',
+    ],
     ['ct_power', rel?.power.tier ? on._scorePill('Power', rel.power.letter, rel.power.score) : ''],
     ['ct_engagement', rel ? on._engChip(rel.engagement) : ''],
     ['ct_tone', rel ? on._toneChip(rel.toneLabel) : ''],

@@ -1,4 +1,5 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { phrase } from '#core/shared/phrase.ts';
 
 type Tone = 'green' | 'amber' | 'red' | 'muted' | 'text';
 
@@ -36,10 +37,10 @@ export function _toneChip(label: string): Html | '' {
   return chip(label, 'Note tone');
 }
 
-/** A rating and its letter. */
-export function _scorePill(label: string, grade: string | null | undefined, score?: number | null): Html | '' {
+/** A rating and its letter; the tip tells the score, and in a sentence what it rests on. */
+export function _scorePill(label: string, grade: string | null | undefined, score?: number | null, why = ''): Html | '' {
   if (!grade) return '';
-  const title = `${label} grade ${grade}${score === undefined || score === null ? '' : ` (${score}/100)`}`;
+  const title = `${label} grade ${grade}${score === undefined || score === null ? '' : ` (${score}/100)`}${phrase(': ', why)}`;
   return html`<span${attributes({ class: 'grade', title })}>${label} <b class="${_gradeColor(grade)}">${grade}</b></span>`;
 }
 

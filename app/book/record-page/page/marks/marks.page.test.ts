@@ -44,7 +44,8 @@ test.each<[number | undefined, string | undefined, string]>([
   expect(on._oppStatusLabel(score, stage)).toBe(phrase);
 });
 
-test('a rating shows its letter, and its score in the tip', () => {
+test('a rating shows its letter, and its score and reason in the tip', () => {
+  expect(tip(on._scorePill('Relationship', 'A', null, 'They write back.'))).toBe('Relationship grade A: They write back.');
   expect([tip(on._scorePill('Deal', 'B', 72)), tip(on._scorePill('Deal', 'B')), on._scorePill('Deal', '', 72)]).toEqual([
     'Deal grade B (72/100)',
     'Deal grade B',
