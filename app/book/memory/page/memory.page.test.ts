@@ -19,7 +19,10 @@ serve({
   '/api/memory/ask': {
     ok: true,
     answer: 'They want **ice** [1, 2], and soon [2].',
-    cited: [hit, { ...hit, refId: 'o', title: 'Soon' }],
+    cited: [
+      { ...hit, kind: 'email', text: 'Ice\nFrom: Dana\n\nWe want ice.' },
+      { ...hit, refId: 'o', title: 'Soon' },
+    ],
     note: '',
   },
 });
@@ -37,6 +40,7 @@ test('each source that an answer names can be pressed, in whichever way the mode
   expect(answer.textContent).toBe('They want ice [1][2], and soon [2].');
   expect([answer.querySelectorAll('button').length, place.querySelectorAll('.memory-hit').length]).toEqual([3, 2]);
 
+  expect([...place.querySelectorAll('.memory-passage')].map(({ textContent }) => textContent)).toEqual(['We want ice.', 'They want ice.']);
   on.openCompanyById = async (id) => void (on._entityDetailState = { type: 'company', id } as typeof on._entityDetailState);
   on._zvNoteJumpTo = vi.fn<typeof on._zvNoteJumpTo>();
   answer.querySelectorAll('button')[1]!.click();

@@ -145,25 +145,29 @@ export async function _memPollJob(): Promise<void> {
   await _memLoadStatus();
 }
 
+/** A mail's text begins with its subject and addresses, which would fill the card. */
+function wordsOf({ kind, title, text }: Hit): string {
+  const hasHead = ['email', 'email_send'].includes(kind) && text.startsWith(title);
+  return (hasHead && text.split('\n\n').slice(1).join(' ')) || text;
+}
+
 /** The hits on screen: card i and the citation [i + 1] open hit i. */
 let _memCited: Hit[] = [];
 
 export function _memRenderHits(hits: Hit[] = [], heading = 'Sources'): void {
   _memCited = hits;
-  const cards = hits.map(
-    (
-      { kind, title, company, date, text, score },
-      at,
-    ) => html`<button type="button" class="memory-hit" onclick="${call('_memOpenSource', at)}">
+  const cards = hits.map((hit, at) => {
+    const { kind, title, company, date, score } = hit;
+    return html`<button type="button" class="memory-hit" onclick="${call('_memOpenSource', at)}">
       ${figure(`[${at + 1}]`, 'muted')}
       <span class="grow">
         <span class="cut mid">${_memKindIcon(kind)} ${title || '(untitled)'}</span>
         <span class="cut muted sm">${[kindLabel(kind), company, localDayOf(date)].filter(Boolean).join(' · ')}</span>
-        <span class="memory-passage">${text.slice(0, 190)}</span>
+        <span class="memory-passage">${wordsOf(hit).slice(0, 190)}</span>
       </span>
       ${figure(`${Math.round(score * 100)}%`, 'muted')}
-    </button>`,
-  );
+    </button>`;
+  });
   drawInto('memHits', hits.length ? html`${sectionHead({ title: heading })}${cards}` : '');
 }
 
