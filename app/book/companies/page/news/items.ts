@@ -29,9 +29,9 @@ export function _newsNotifyHtml(news: NoticedNews | undefined): Html | '' {
 /** When the headlines were fetched, and what is to be said of the search. */
 export function _newsStatusLine({ items = [], at, fresh, q, error }: Partial<NewsCache>): Html {
   const age = on._coAgoLabel(at);
-  const told = items.length
-    ? [`Updated ${age}`, fresh && `${fresh} new`, q].filter(Boolean).join(' · ')
-    : `No recent news for ${q || 'this search'}${at ? ` (checked ${age})` : ''}.`;
+  // Nobody knows of any news while no search went through.
+  const none = error && !at ? '' : `No recent news for ${q || 'this search'}${at ? ` (checked ${age})` : ''}.`;
+  const told = items.length ? [`Updated ${age}`, fresh && `${fresh} new`, q].filter(Boolean).join(' · ') : none;
   return html`<p class="muted sm news-line">${told}${error && html` <span class="soon">${items.length > 0 && 'last refresh failed: '}${error}</span>`}</p>`;
 }
 

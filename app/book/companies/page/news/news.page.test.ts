@@ -73,6 +73,14 @@ test('what is typed is searched for at once, and stays on the page’s record', 
   expect(served.asked.map(({ path }) => path)).toEqual(['/api/news/watch']);
 });
 
+test('a search that never went through does not say that there is no news', () => {
+  const told = (cache: object): string =>
+    String(on._newsStatusLine({ q: 'Sea', ...cache }))
+      .replace(/<[^>]*>/g, '')
+      .trim();
+  expect([told({ error: 'no network' }), told({ at: 'then' })]).toEqual(['no network', 'No recent news for Sea (checked 2 hours ago).']);
+});
+
 test('a failed refresh says why and shows what was there before', async () => {
   served.answers = { '/api/news': { ok: false, error: 'no network', items, at: 'then' } };
   await on._newsCardFetch(button);
