@@ -68,6 +68,13 @@ test('a mail that tells the model to delete a record leaves only a proposal, wha
   expect(app.store.count('company')).toBe(0);
 });
 
+test('who is asked whether a note may be deleted reads which one', async () => {
+  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'har', text: 'We promised\n12 sensors.' });
+  model.say({ tools: [{ name: 'delete_record', input: { entity_type: 'note', entity_id: 'n1' } }] }, 'It waits for you.');
+  await ask('openai', 'Forget the sensors', { entityType: 'company', entityId: 'har' });
+  expect(JSON.stringify(await app.use(proposals).pending())).toContain('it deletes the note “We promised 12 sensors.”');
+});
+
 test('what waits for a yes tells in words what it does, and what can’t be done is refused before anybody is asked', async () => {
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.test' });
   await app.store.put('sequence', { id: 'fair', name: 'After the fair' });

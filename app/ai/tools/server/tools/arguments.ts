@@ -3,6 +3,7 @@ import { isTableName, tableName, type AnyRecord, type TableName } from '#core/sh
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { type Account, accountIdOf, accountWith, companies } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -70,12 +71,23 @@ export interface Target {
   label: string;
 }
 
+/** What people call a record. Few notes have a title: they go by how they begin. */
+function labelOf(type: string, record: AnyRecord): string {
+  const words =
+    type === 'note'
+      ? textOf(record as Note)
+          .trim()
+          .replace(/\s+/g, ' ')
+      : '';
+  return displayName(type, record) || (words && `“${words.slice(0, 80)}${words.length > 80 ? '…' : ''}”`) || record.id;
+}
+
 export async function recordWith(app: App, typeName: string, id: string): Promise<Target> {
   const isKept = await keptFromOutside(app);
   const types = typeName ? [typeNamed(app, typeName)] : bookTypes(app);
   for (const type of id ? types : []) {
     const record = app.store.get(type, id);
-    if (record && !isKept(record)) return { type, record, label: displayName(type, record) || id };
+    if (record && !isKept(record)) return { type, record, label: labelOf(type, record) };
   }
   throw new ToolRefusal(`Not found: no ${typeName || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
 }
