@@ -52,6 +52,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
     'registered',
   ],
   list: ['listkind', 'source'],
+  transcript: ['durationms'],
   property: ['hvmonthly', 'hvmonthlyfor', 'hvqueuedmonth', 'hvqueuedfor'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
 };
