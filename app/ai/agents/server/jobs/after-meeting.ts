@@ -3,32 +3,26 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { meantType } from '#book/companies/server/door.ts';
-import { nameKey } from '#book/contacts/shared/name-key.ts';
-import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
-import { firstText, text } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
-import type { Attendee } from '#day/calendar/shared/meeting.ts';
 import { dueOf } from '#day/meetings/shared/due-of.ts';
-import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { calendarInvitation } from '#mail/mailbox/shared/reading/languages.ts';
 import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
 import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
 import { addressesIn, type MailBook } from '../../shared/mail-book.ts';
-import type { Proposal } from '../../shared/proposal.ts';
+import type { Proposal, Wish } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
-import { calendarRows } from './calendar-rows.ts';
 import { isExtract, madeAt, writtenSince, type Written } from './written.ts';
+import { endedMeetings, type Meeting, WINDOW_DAYS } from './ended-meetings.ts';
 
 const [name, kind] = ['after_meeting', 'qvl.after_meeting'];
-const WINDOW_DAYS = 3;
 const MAX_PER_RUN = 5;
 const mostTasks = 5;
 /** Notes count from so long before a meeting's start. */
@@ -39,134 +33,6 @@ const recapWords = /\b(?:recap|follow[- ]?up|next steps|summary|notes from|thank
 /** An invitation to the follow-up meeting recaps nothing. */
 const isRecap = (subject: string): boolean =>
   recapWords.test(subject) && !calendarInvitation.test(subject) && !calendarAnswer.test(subject);
-
-export interface Meeting {
-  recType: string;
-  recId: string;
-  companyId: string;
-  startMs: number;
-  endMs: number;
-  subject: string;
-  attendees: { email: string }[];
-  /** The addresses of the invited who declined: nobody thanks them for coming. */
-  declined?: string[];
-  transcriptIds: string[];
-  /** Where it was found, its main source first. */
-  sources: ('calendar' | 'logged' | 'transcript')[];
-  prepped: boolean;
-  /** The activities that it is on the log as. */
-  logged: string[];
-  /** Another was held there earlier that day. */
-  isLater?: boolean;
-}
-
-const hasTrueTimes = ({ sources }: Meeting): boolean => sources[0] !== 'transcript';
-
-const recordAndDay = ({ recType, recId, startMs }: Meeting): string => `${recType} ${recId} ${dayFrom(startMs)}`;
-
-/** Sorts what was found of a record's day by meeting: two that don't overlap are two, with people of their own. */
-function apart(all: readonly Meeting[]): Meeting[][] {
-  const groups: [Meeting, ...Meeting[]][] = [];
-  for (const one of all.toSorted((a, b) => Number(hasTrueTimes(b)) - Number(hasTrueTimes(a)))) {
-    const away = ([first]: [Meeting, ...Meeting[]]): number => Math.abs(first.startMs - one.startMs);
-    const same = hasTrueTimes(one)
-      ? groups.find(([first]) => first.startMs < one.endMs && one.startMs < first.endMs)
-      : groups.toSorted((a, b) => away(a) - away(b))[0];
-    if (same) same.push(one);
-    else groups.push([one]);
-  }
-  return groups;
-}
-
-/** Each meeting once, in however many places it was found. */
-export function merged(found: readonly Meeting[]): Meeting[] {
-  const byDay = Map.groupBy(found, recordAndDay);
-  const cameTo = (all: readonly Meeting[]): string[] => {
-    const declined = new Set(all.flatMap((one) => one.declined ?? []));
-    return [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].filter((email) => !declined.has(email));
-  };
-  return [...byDay.values()].flatMap(apart).map((all) => ({
-    ...(all.find(hasTrueTimes) ?? all[0]!),
-    attendees: cameTo(all).map((email) => ({ email })),
-    transcriptIds: [...new Set(all.flatMap(({ transcriptIds }) => transcriptIds))],
-    sources: [...new Set(all.flatMap(({ sources }) => sources))],
-    prepped: all.some(({ prepped }) => prepped),
-    logged: all.flatMap(({ logged }) => logged),
-  }));
-}
-
-/** Of a row that was read in part, a list is its JSON. */
-function declinedIn(row: object): string[] {
-  const lists = ['attendees', 'gcalResponses'].map((field) => firstText(row, field)).filter((list) => list.includes('"declined"'));
-  const answers = lists.flatMap((list) => JSON.parse(list) as Attendee[]);
-  return answers.flatMap(({ email, response }) => (response === 'declined' ? email.toLowerCase() : []));
-}
-
-/** A call knows those who spoke by their names; this gives the ids of those on file at its account. */
-async function speakersOf({ store }: App, { companyId = '', participants = [] }: Transcript): Promise<string[]> {
-  const names = participants.map((one) => nameKey(typeof one === 'string' ? one : (one.name ?? ''))).filter(Boolean);
-  const staff = companyId && names.length ? await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] }) : [];
-  return staff.filter((contact) => names.includes(nameKey(displayName('contact', contact)))).map(({ id }) => id);
-}
-
-async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise<Meeting[]> {
-  const { app, rows, now } = ctx;
-  const [found, settled]: [Meeting[], Meeting[]] = [[], []];
-  function take(source: Meeting['sources'][number], row: object, startMs: number, end: number, into: Meeting[] = found): void {
-    const endMs = end > startMs ? end : startMs + HOUR;
-    if (!(endMs <= now && endMs >= now - WINDOW_DAYS * DAY)) return;
-    const [companyId = '', contactId = ''] = ['companyId', 'contactId'].map((field) => firstText(row, field));
-    const [recType, recId] = companyId
-      ? [meantType(app.store, 'company', companyId), companyId]
-      : contactId
-        ? ['contact', contactId]
-        : [firstText(row, 'entityType'), firstText(row, 'entityId')];
-    const contacts = [contactId, ...(firstText(row, 'contactIds').match(/(?<=[[,]")[^"]+/g) ?? [])].map(
-      (id) => app.store.get('contact', id)?.email,
-    );
-    const invited = ['attendees', 'organizer', 'from'].map((field) => firstText(row, field));
-    const attendees = addressesIn([...invited, ...contacts].join(' ')).map((email) => ({ email }));
-    const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
-    const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
-    const logged = source === 'logged' ? [firstText(row, 'id')] : [];
-    const [declined, sources] = [declinedIn(row), [source]];
-    if (recId)
-      into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, declined, transcriptIds, sources, prepped, logged });
-  }
-  const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
-  const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
-  for (const row of await calendarRows(ctx)) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
-  const ofLog = [
-    'gcalResponses',
-    'activityType',
-    'status',
-    'outcome',
-    'rescheduleMail',
-    'afterAt',
-    'meetingStart',
-    'meetingEnd',
-    'syncedFromInstall',
-  ];
-  await eachInSteps(await rows('activity', [...fields, ...ofLog]), (row) => {
-    // After a colleague's meeting they write themselves.
-    const [activityType, meetingStart] = [text(row['activityType']), text(row['meetingStart'])];
-    if (!isMeeting({ activityType, meetingStart }) || row['syncedFromInstall'] || /internal/.test(activityType)) return;
-    const wasMoved = row['rescheduleMail'] || row['outcome'] === 'rescheduled';
-    // After some the user has written the thank-you and made the tasks already.
-    const isSettled = row['status'] === 'cancelled' || wasMoved || row['afterAt'];
-    take('logged', row, timeIn(row, 'meetingStart'), timeIn(row, 'meetingEnd'), isSettled ? settled : found);
-  });
-  for (const call of transcripts) {
-    const contactIds = JSON.stringify(await speakersOf(app, call));
-    take('transcript', { ...call, contactIds }, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
-  }
-  const known = new Set(settled.map(recordAndDay));
-  const logged = [...found, ...settled].filter(hasTrueTimes);
-  return merged(found.filter((one) => one.sources[0] !== 'calendar' || !known.has(recordAndDay(one)))).map((one) => ({
-    ...one,
-    isLater: logged.some((other) => other.endMs <= one.startMs && recordAndDay(other) === recordAndDay(one)),
-  }));
-}
 
 const isPasted = (note: Note): boolean => Boolean(note.isTranscript || (note.aiEvaluation && note.aiHighlights?.length));
 const listed = (head: string, items: unknown): string =>
@@ -207,7 +73,7 @@ function material({ recType, recId, companyId, startMs, transcriptIds, logged }:
     read: [
       notes.length > pasted && counted(notes.length - pasted, 'note'),
       calls.length + pasted > 0 && counted(calls.length + pasted, 'transcript'),
-    ].filter(Boolean),
+    ].filter((part) => part !== false),
     nextSteps: [
       ...new Set(
         [
@@ -260,59 +126,84 @@ function isSettled({ store }: App, { action, entityId }: Proposal): boolean {
   return ids.length > 0 && !standing.length;
 }
 
+interface Recap {
+  who: string;
+  stamp: string;
+  /** What was written about the meeting, and how much of each kind. */
+  words: string;
+  read: string[];
+  recipients: ReturnType<JobContext['people']>;
+  tasks: { subject: string; date: string }[];
+}
+
+/** What a meeting's recap is written from and whom it goes to, where one is due. */
+async function recapDue(ctx: JobContext, meeting: Meeting, written: Written, saved: readonly Saved[]): Promise<Recap | undefined> {
+  const { app, now } = ctx;
+  const { recType, recId, startMs, endMs, isLater } = meeting;
+  const record = isTableName(recType) && app.store.get(recType, recId);
+  const { words, read, nextSteps } = material(meeting, written);
+  const day = `${dayFrom(startMs)}${isLater ? `T${localClock(new Date(startMs))}` : ''}`;
+  const stamp = `${name}:${recId}:${day}:${words ? 'read' : 'bare'}`;
+  if (!record || (!words && now - endMs < patience) || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, recId))) return undefined;
+
+  const own = _ownMailIdentity(app.loadConfig());
+  const isOther = (one: string): boolean => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one));
+  const addresses = meeting.attendees.map(({ email }) => email).filter(isOther);
+  const recipients = ctx.people(addresses);
+  const tasks = nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: dayOfStep(step, endMs, now) }));
+  const mail = await ctx.mail();
+  if (recapped(addresses, startMs, mail, saved) || (!recipients.length && !tasks.length)) return undefined;
+  // Whoever wrote to them since has thanked them, whatever the subject says.
+  const wasThanked = (one: string): boolean => mail.with(one).some(({ isIn, at }) => !isIn && at >= endMs);
+  return !words && addresses.some(wasThanked) ? undefined : { who: displayName(recType, record), stamp, words, read, recipients, tasks };
+}
+
+/** Has the recap written; nothing where that failed, so that the next run tries again. */
+async function wishFor(
+  ctx: JobContext,
+  meeting: Meeting,
+  { who, stamp, words, read, recipients, tasks }: Recap,
+): Promise<Wish | undefined> {
+  const { recType: entityType, recId: entityId, startMs, subject, logged } = meeting;
+  const [on, about] = [nearDay(new Date(startMs)), { entityType, entityId }];
+  const intent = words
+    ? `the recap of our meeting on ${on}: thank them, say what was agreed and who does what next. Leave out the seller's private remarks. What was written about it:\n${words}`
+    : `a short thank-you for our meeting on ${on}. Nothing was written down, so invent nothing that was said.`;
+  const letter = { ...about, recipients, intent, subject: `Recap: ${subject || `our meeting on ${on}`}` };
+  const filed = recipients.length ? await ctx.attempt(`${name} ${entityId}`, () => ctx.draft(letter)) : null;
+  if (filed === undefined) return undefined;
+  return {
+    kind,
+    stamp,
+    ...about,
+    who,
+    title: `${filed ? 'Send the recap' : 'Add the next steps'} of ${subject || `the meeting with ${who}`}`,
+    why: [
+      `You met on ${on}, and no recap has gone out`,
+      words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you',
+    ],
+    preview: filed?.preview ?? { kind: 'text', text: 'Nobody in the meeting has an address on file.' },
+    action: { ...filed?.action, type: name, tasks, ...about, job: name, meetings: logged },
+  };
+}
+
 export const afterMeeting: Job = {
   name,
   kind,
   forAccounts: true,
   async *propose(ctx) {
-    const { app, now } = ctx;
-    const since = now - (WINDOW_DAYS + 1) * DAY;
+    const since = ctx.now - (WINDOW_DAYS + 1) * DAY;
     const written = await writtenSince(ctx, since);
     const saved = await savedMails(ctx, written, since);
     const meetings = await endedMeetings(ctx, written);
     ctx.looked(meetings.length, counted(meetings.length, 'meeting that ended', 'meetings that ended'));
-    const own = _ownMailIdentity(app.loadConfig());
     let tried = 0;
     for (const meeting of meetings) {
-      const { recType: entityType, recId: entityId, startMs, endMs, subject, isLater } = meeting;
-      const record = isTableName(entityType) && app.store.get(entityType, entityId);
-      const { words, read, nextSteps } = material(meeting, written);
-      const day = `${dayFrom(startMs)}${isLater ? `T${localClock(new Date(startMs))}` : ''}`;
-      const stamp = `${name}:${entityId}:${day}:${words ? 'read' : 'bare'}`;
-      if (!record || (!words && now - endMs < patience) || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
-      const addresses = meeting.attendees
-        .map(({ email }) => email)
-        .filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one)));
-      const [recipients, tasks] = [
-        ctx.people(addresses),
-        nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: dayOfStep(step, endMs, now) })),
-      ];
-      const mail = await ctx.mail();
-      if (recapped(addresses, startMs, mail, saved) || (!recipients.length && !tasks.length)) continue;
-      // Whoever wrote to them since has thanked them, whatever the subject says.
-      if (!words && addresses.some((one) => mail.with(one).some(({ isIn, at }) => !isIn && at >= endMs))) continue;
+      const recap = await recapDue(ctx, meeting, written, saved);
+      if (!recap) continue;
       if (++tried > MAX_PER_RUN) return;
-
-      const [who, on, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
-      const intent = words
-        ? `the recap of our meeting on ${on}: thank them, say what was agreed and who does what next. Leave out the seller's private remarks. What was written about it:\n${words}`
-        : `a short thank-you for our meeting on ${on}. Nothing was written down, so invent nothing that was said.`;
-      const letter = { ...about, recipients, intent, subject: `Recap: ${subject || `our meeting on ${on}`}` };
-      const filed = recipients.length ? await ctx.attempt(`${name} ${entityId}`, () => ctx.draft(letter)) : null;
-      if (filed === undefined) continue;
-      yield {
-        kind,
-        stamp,
-        ...about,
-        who,
-        title: `${filed ? 'Send the recap' : 'Add the next steps'} of ${subject || `the meeting with ${who}`}`,
-        why: [
-          `You met on ${on}, and no recap has gone out`,
-          words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you',
-        ],
-        preview: filed?.preview ?? { kind: 'text', text: 'Nobody in the meeting has an address on file.' },
-        action: { ...filed?.action, type: name, tasks, ...about, job: name, meetings: meeting.logged },
-      };
+      const wish = await wishFor(ctx, meeting, recap);
+      if (wish) yield wish;
     }
   },
   async isOver(proposal, { app, mails }) {

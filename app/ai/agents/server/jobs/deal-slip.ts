@@ -100,29 +100,54 @@ async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; wi
 /** The company or the partner that a deal is with, or where a person works. */
 const accountIn = ({ companyId, partnerId }: { companyId?: unknown; partnerId?: unknown }): string => text(companyId) || text(partnerId);
 
-async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]> {
-  const { app, now } = ctx;
-  const [mail, { last, withStaleTask }, own] = [await ctx.mail(), await touches(ctx), _ownMailIdentity(app.loadConfig())];
-  const staff = new Map<string, Lite<(typeof addressFields)[number]>[]>(deals.map((deal) => [accountIn(deal), []]));
+type Staff = Lite<(typeof addressFields)[number]>;
+const sites = ['companyUrl', 'url', 'website', 'domain'];
+
+/** Whom a deal is with. */
+interface Parties {
+  accountId: string;
+  contactId: string;
+  /** The address of the deal's contact. */
+  main: string;
+  /** Where the deal's contact is, if with another company. */
+  leftFor: string;
+  people: readonly Staff[];
+  /** The company's own site, and where its people have their mail. */
+  domains: string[];
+}
+
+function partiesOf({ store, use }: App, deal: Deal, people: readonly Staff[]): Parties {
+  const [accountId, contactId] = [accountIn(deal), text(deal.contactId)];
+  const [contact] = store.findLiteIds('contact', ['email', 'companyId', 'company', 'name'], [contactId]);
+  const main = text(contact?.email) || text(deal.contactEmail);
+  const isGone = use(dealBook).isElsewhere({ companyId: text(deal.companyId) }, { companyId: text(contact?.companyId) });
+  const leftFor = isGone ? `${displayName('contact', contact ?? {})} is at ${text(contact?.company) || 'another company'} now` : '';
+  const [account = {}] = (['company', 'partner'] as const).flatMap((type) => store.findLiteIds(type, sites, [accountId]));
+  const site = ownDomain(firstText(account, ...sites));
+  const domains = [isFreeMail(site) ? '' : site, ...[isGone ? '' : main, ...people.map(({ email }) => text(email))].map(workDomain)];
+  return { accountId, contactId, main, leftFor, people, domains };
+}
+
+/** The people of these accounts, by the account. */
+async function staffOf(ctx: JobContext, accounts: readonly string[]): Promise<ReadonlyMap<string, readonly Staff[]>> {
+  const staff = new Map<string, Staff[]>(accounts.map((id) => [id, []]));
   await eachInSteps(await ctx.rows('contact', ['companyId', 'partnerId', ...addressFields]), (contact) => {
     if (accountIn(contact)) staff.get(accountIn(contact))?.push(contact);
   });
+  return staff;
+}
 
+async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]> {
+  const { app, now } = ctx;
+  const [mail, { last, withStaleTask }, own] = [await ctx.mail(), await touches(ctx), _ownMailIdentity(app.loadConfig())];
+  const staff = await staffOf(ctx, deals.map(accountIn));
   const found: Slip[] = [];
   await eachInSteps(deals, (deal) => {
-    const [accountId, contactId, closes] = [accountIn(deal), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
-    const people = staff.get(accountId) ?? [];
-    const [contact] = app.store.findLiteIds('contact', ['email', 'companyId', 'company', 'name'], [contactId]);
-    const main = text(contact?.email) || text(deal.contactEmail);
-    const isGone = app.use(dealBook).isElsewhere({ companyId: text(deal.companyId) }, { companyId: text(contact?.companyId) });
+    const { accountId, contactId, main, leftFor, people, domains } = partiesOf(app, deal, staff.get(accountIn(deal)) ?? []);
     const others = people.flatMap(addressesHeld).filter((address) => mail.lastWith(address));
     const known = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
       (address) => address && !own.emails.includes(address.toLowerCase()),
     );
-    const sites = ['companyUrl', 'url', 'website', 'domain'];
-    const [account = {}] = (['company', 'partner'] as const).flatMap((type) => app.store.findLiteIds(type, sites, [accountId]));
-    const site = ownDomain(firstText(account, ...sites));
-    const domains = [isFreeMail(site) ? '' : site, ...[isGone ? '' : main, ...people.map(({ email }) => text(email))].map(workDomain)];
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,
       ...[deal.id, accountId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
@@ -130,18 +155,12 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
       ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
     );
     const isQuiet = now - touched >= QUIET_DAYS * DAY;
+    const closes = _cfDayOf(text(deal.closeDate));
     const missed = closes < dayFrom(now) ? closes : '';
-    if (missed || (isQuiet && closes <= dayFrom(now, FAR_DAYS)))
-      found.push({
-        deal,
-        amount: readAmount(deal.amount) ?? 0,
-        missed,
-        touched,
-        isQuiet,
-        addresses: isGone ? known.filter((address) => address !== main) : known,
-        leftFor: isGone ? `${displayName('contact', contact ?? {})} is at ${text(contact?.company) || 'another company'} now` : '',
-        hasStaleTask: withStaleTask.has(deal.id),
-      });
+    if (!missed && !(isQuiet && closes <= dayFrom(now, FAR_DAYS))) return;
+    const addresses = leftFor ? known.filter((address) => address !== main) : known;
+    const amount = readAmount(deal.amount) ?? 0;
+    found.push({ deal, amount, missed, touched, isQuiet, addresses, leftFor, hasStaleTask: withStaleTask.has(deal.id) });
   });
   return found.toSorted((a, b) => b.amount - a.amount);
 }

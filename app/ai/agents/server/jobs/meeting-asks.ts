@@ -1,8 +1,6 @@
 /** Answers a mail that asks for a meeting: with the sender's own time where that is free, else with up to three others. */
-import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
@@ -10,27 +8,22 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
-import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { timesIn } from '#day/calendar/shared/clock-times.ts';
 import { offeredTime } from '#day/calendar/shared/slot.ts';
 import { daysIn, momentOf, zoneIn } from '#day/calendar/shared/written-time.ts';
 import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { answering } from '#mail/mailbox/shared/triage-drafts.ts';
-import { ownOnes } from '#team/sync/server/door.ts';
-import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
-import type { Proposal } from '../../shared/proposal.ts';
+import { dayFrom } from '../../shared/days.ts';
+import type { Proposal, Wish } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
 import { isBooked } from '../overtaken.ts';
 import { bodyOnly } from './facts-from-mail.ts';
+import { type Busy, busyOnCalendars, daysAfter, isTaken, plan, type Plan, type Request, startOf } from './free-times.ts';
 import { meetingStamp, unanswered } from './reply-drafts.ts';
 
 const [job, kind, actionType] = ['meeting_asks', 'qvl.meeting_reply', 'meeting_reply'];
 const MAX_PER_RUN = 6;
-const workingHours = [9, 17] as const;
-/** The hours that are offered, the best first. */
-const hours = [10, 14, 11, 15, 13, 9, 16];
-const mostOffers = 3;
 const speaksOfOne = /\b(?:meet|meeting|call|demo|chat|catch up|talk|schedule|availab\w+|calendar|free (?:on|at|next|this|tomorrow))\b/i;
 
 /** "Do you have 15 minutes on Tuesday?" names no meeting, so every question is read; what names one, or a time, comes first. */
@@ -40,73 +33,15 @@ function likelihood(words: string, now: number): number {
   return [...signs, timesIn(words).start || extractDate(words, new Date(now))].filter(Boolean).length;
 }
 
-export interface Request {
-  minutes?: number;
-  proposed?: { date: string; time: string }[];
-  from?: string;
-  to?: string;
-  /** `morning` or `afternoon`, where that suits them. */
-  part?: string;
-}
-export type Busy = readonly [start: number, end: number];
-export interface Plan {
-  offers: number[];
-  minutes: number;
-  /** The time that they named: the one accepted, else the first. */
-  theirs: number | undefined;
-}
-
 /** What a proposal keeps of its answer. */
 interface Answered extends Partial<Pick<Plan, 'offers' | 'minutes'>> {
   /** It says yes to the time that they named. */
   accepts?: boolean;
 }
 
-const isDay = (day = ''): boolean => /^\d{4}-\d\d-\d\d$/.test(day) && !Number.isNaN(Date.parse(day));
-const startOf = (day: string, time: string): number =>
-  isDay(day) && /^\d\d?:\d\d$/.test(time) ? Date.parse(`${day}T${time.padStart(5, '0')}`) : NaN;
-const daysAfter = (time: number, first: number, count: number): string[] =>
-  Array.from({ length: count }, (_, at) => dayFrom(time, first + at));
-
-const isTaken = (busy: readonly Busy[], start: number, end: number): boolean => busy.some(([a, b]) => a < end && b > start);
-
-export function plan({ minutes: asked, proposed = [], from = '', to = '', part = '' }: Request, busy: readonly Busy[], now: number): Plan {
-  const minutes = Math.min(90, Math.max(15, asked || 30));
-  function fits(start: number): boolean {
-    const [day, end] = [dayFrom(start), start + minutes * 60_000];
-    const [opens = 0, closes = 0] = workingHours.map((hour) => startOf(day, `${hour}:00`));
-    return start >= now + 2 * HOUR && isWorkday(day) && start >= opens && end <= closes && !isTaken(busy, start, end);
-  }
-  const theirs = proposed.map(({ date, time }) => startOf(date, time)).filter(Number.isFinite);
-  const accepted = theirs.find(fits);
-  if (accepted) return { offers: [accepted], minutes, theirs: accepted };
-
-  const range = isDay(from) ? daysAfter(startOf(from, '12:00'), 0, 10).filter((day) => day <= (to > from ? to : from)) : [];
-  const named = proposed.length ? proposed.map(({ date }) => date).filter(isDay) : range;
-  const days = new Set([...named, ...daysAfter(now, 1, 20).filter(isWorkday).slice(0, 10)]);
-  // Who asked for the afternoon is not offered the morning.
-  const near = theirs[0] ? new Date(theirs[0]).getHours() : { morning: 10, afternoon: 14 }[part];
-  const inOrder = near === undefined ? hours : hours.toSorted((a, b) => Math.abs(a - near) - Math.abs(b - near));
-  const offers = [...days].flatMap((day) => inOrder.map((hour) => startOf(day, `${hour}:00`)).find(fits) ?? []);
-  return { offers: offers.slice(0, mostOffers), minutes, theirs: theirs[0] };
-}
-
 /** `promised` names the proposals whose accepted times are taken too: no meeting stands on the calendar before its invite. */
 async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>, ...promised: Proposal['status'][]): Promise<Busy[]> {
-  const busy: Busy[] = [];
-  function add(from: unknown, to: unknown): void {
-    const start = Date.parse(text(from));
-    const end = Date.parse(text(to)) > start ? Date.parse(text(to)) : start + HOUR;
-    if (end > now) busy.push([start, end]);
-  }
-  // The user's whole calendar counts, also in a run for one account.
-  await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt', 'doneAt']), (meeting) => {
-    if (!meeting.doneAt) add(meeting.startsAt, meeting.endsAt);
-  });
-  const [isOwn, fields] = [ownOnes(app), ['meetingStart', 'meetingEnd', 'status', 'syncedFromInstall'] as const];
-  await eachInSteps(await app.store.findLiteSoon('activity', fields), (one) => {
-    if (one.meetingStart && one.status !== 'cancelled' && isOwn(one)) add(one.meetingStart, one.meetingEnd);
-  });
+  const busy = await busyOnCalendars(app, now);
   const answers = (await app.store.findLiteSoon('automation_pending', ['kind', 'status'])).filter(
     (one) => one.kind === kind && promised.some((status) => status === one.status),
   );
@@ -114,8 +49,6 @@ async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>, ...promis
     const { accepts, offers = [], minutes = 0 } = Object(app.store.get('automation_pending', id)?.payload) as Answered;
     if (accepts) busy.push(...offers.map((start) => [start, start + minutes * 60_000] as const));
   }
-  const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
-  for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);
   return busy;
 }
 
@@ -174,6 +107,48 @@ function answerText({ offers, minutes, theirs }: Plan, sender: string, now: numb
   return `Hi {{first_name}},\n\n${times}\n\nBest,\n${sender}`.trim();
 }
 
+type Asking = Awaited<ReturnType<typeof unanswered>>[number];
+
+/** What the mail asks for, read by the AI; null where it asks for no meeting, and nothing where it could not be read. */
+async function readRequest(ctx: JobContext, { id, subject, mail }: Asking): Promise<Request | null | undefined> {
+  const words = bodyOnly(mail.row).slice(0, 3000);
+  const days = daysAfter(mail.at, 1, 14).map((day) => `${new Date(`${day}T12:00`).toDateString().slice(0, 3)} ${day}`);
+  const prompt = `Written on ${new Date(mail.at).toDateString()}. Then come ${days.join(', ')}.\nSubject: ${subject}\n\n${words}`;
+  const read = await ctx.attempt(`meeting ask ${id}`, () => ctx.json({ task: 'extract', system, prompt }));
+  if (read === undefined) return undefined;
+  return read && /^(?:true|yes)$/i.test(text(read['asks'])) ? requestIn(read, words, mail.at) : null;
+}
+
+/** Files the answer that offers these times, or says yes to the writer's own. */
+async function wishFor(ctx: JobContext, asking: Asking, planned: Plan, recipients: ReturnType<JobContext['people']>): Promise<Wish> {
+  const { app, now } = ctx;
+  const { id, type: entityType, entId: entityId, name, subject, snippet, mail } = asking;
+  const about = { entityType, entityId };
+  const { offers, minutes, theirs } = planned;
+  const accepted = offers[0] === theirs ? theirs : undefined;
+  const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '', now);
+  const reply = { subject: answeringSubject(subject), body, relatedId: id, ...answering(mail.row) };
+  const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
+  return {
+    kind,
+    stamp: meetingStamp(id),
+    ...about,
+    who: name,
+    title: accepted ? `Accept ${name}’s time: ${offeredTime(accepted)}` : `Offer ${name} ${counted(offers.length, 'time')} to meet`,
+    why: [`They asked for a meeting: “${snippet}”`, `Your calendar is free for ${minutes} minutes at ${accepted ? 'that time' : 'each'}`],
+    payload: { mailId: id, askedAt: mail.at, offers, minutes, accepts: accepted !== undefined },
+    preview,
+    // The answer promises an invite, which only the user can send.
+    action: {
+      ...action,
+      type: actionType,
+      ...about,
+      job,
+      tasks: accepted ? [{ subject: `Send ${name} the invite for ${offeredTime(accepted)}`, date: dayFrom(now) }] : [],
+    },
+  };
+}
+
 export const meetingAsks: Job = {
   name: job,
   kind,
@@ -187,59 +162,29 @@ export const meetingAsks: Job = {
     ctx.looked(asking.length, counted(asking.length, 'email that may ask for a meeting', 'emails that may ask for a meeting'));
     let busy: Busy[] | undefined;
     let tried = 0;
-    for (const { id, type, entId, from, name, subject, snippet, mail } of asking) {
-      const [stamp, readStamp] = [meetingStamp(id), `meeting_read:${id}`];
-      const seen = await Promise.all([stamp, readStamp, `reply:${id}`].map(queue.seen));
+    for (const one of asking) {
+      const { id, type, entId, from, name, subject, mail } = one;
+      const readStamp = `meeting_read:${id}`;
+      const seen = await Promise.all([meetingStamp(id), readStamp, `reply:${id}`].map(queue.seen));
       if (seen.includes(true) || (await ctx.waits(kind, entId))) continue;
       if (await isBooked(app, type, entId, mail.at)) continue;
       if (++tried > MAX_PER_RUN) return;
 
-      const words = bodyOnly(mail.row).slice(0, 3000);
-      const days = daysAfter(mail.at, 1, 14).map((day) => `${new Date(`${day}T12:00`).toDateString().slice(0, 3)} ${day}`);
-      const prompt = `Written on ${new Date(mail.at).toDateString()}. Then come ${days.join(', ')}.\nSubject: ${subject}\n\n${words}`;
-      const read = await ctx.attempt(`meeting ask ${id}`, () => ctx.json({ task: 'extract', system, prompt }));
-      if (read === undefined) continue;
-      const about = { entityType: type, entityId: entId };
-      const planned =
-        read && /^(?:true|yes)$/i.test(text(read['asks']))
-          ? plan(requestIn(read, words, mail.at), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now)
-          : undefined;
+      const request = await readRequest(ctx, one);
+      if (request === undefined) continue;
+      const planned = request && plan(request, (busy ??= await busyFrom(ctx, 'pending', 'ran')), now);
       // The sender may want answers elsewhere.
       const email = firstAddress(mail.row.replyTo ?? '') || from;
       const recipients = ctx.people([{ email, contactId: type === 'contact' ? entId : '', name, firstName: firstNameOf(name) }]);
       if (!planned?.offers.length || !recipients.length) {
-        yield { kind, stamp: readStamp, ...about, title: `No meeting to offer: ${subject}`, status: 'noted' };
+        const title = `No meeting to offer: ${subject}`;
+        yield { kind, stamp: readStamp, entityType: type, entityId: entId, title, status: 'noted' };
         continue;
       }
-      const accepts = planned.offers[0] === planned.theirs;
-      const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '', now);
-      const reply = { subject: answeringSubject(subject), body, relatedId: id, ...answering(mail.row) };
-      const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
-      const [accepted = 0] = accepts ? planned.offers : [];
-      if (accepts) busy?.push([accepted, accepted + planned.minutes * 60_000]);
-      yield {
-        kind,
-        stamp,
-        ...about,
-        who: name,
-        title: accepts
-          ? `Accept ${name}’s time: ${offeredTime(accepted)}`
-          : `Offer ${name} ${counted(planned.offers.length, 'time')} to meet`,
-        why: [
-          `They asked for a meeting: “${snippet}”`,
-          `Your calendar is free for ${planned.minutes} minutes at ${accepts ? 'that time' : 'each'}`,
-        ],
-        payload: { mailId: id, askedAt: mail.at, offers: planned.offers, minutes: planned.minutes, accepts },
-        preview,
-        // The answer promises an invite, which only the user can send.
-        action: {
-          ...action,
-          type: actionType,
-          ...about,
-          job,
-          tasks: accepts ? [{ subject: `Send ${name} the invite for ${offeredTime(accepted)}`, date: dayFrom(now) }] : [],
-        },
-      };
+      const wish = await wishFor(ctx, one, planned, recipients);
+      const [first = 0] = planned.offers;
+      if (first === planned.theirs) busy?.push([first, first + planned.minutes * 60_000]);
+      yield wish;
     }
   },
 

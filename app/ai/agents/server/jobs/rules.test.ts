@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { HOUR, isoWeek, workdays } from '../../shared/days.ts';
 import { MailBook, mailOf, meetingBooked } from '../../shared/mail-book.ts';
 import { bodyOnly, plausible } from './facts-from-mail.ts';
-import { plan } from './meeting-asks.ts';
+import { plan } from './free-times.ts';
 import { titleFor, vet } from './new-people.ts';
 import { bestWindow, flag, openingOf, replaceOpening, traitsFrom } from './tune-rules.ts';
 
