@@ -17,7 +17,10 @@ import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
 import { hasWorth } from '../records/list.ts';
 import { nearNames } from './fuzzy.ts';
-import { listOfName, type Speech, typeOf, understand } from './grammar.ts';
+import { understand } from './grammar.ts';
+import { listOfName } from './lists.ts';
+import { typeOf } from './records.ts';
+import type { Speech } from './speech.ts';
 import { types } from './types.ts';
 
 /** Words that begin what is told or asked, and no name. */
@@ -94,30 +97,37 @@ async function oneOfType(text: string, speech: Speech, app: App): Promise<Unders
   return (await isNamed(term, type, app)) ? { view: 'search', term, type } : undefined;
 }
 
+function speechOf(app: App): Speech {
+  const { hints, howto } = packOf(app);
+  const today = localDay(new Date(app.now()));
+  return { today, types: types(app), hints, howto, listings: hasListings(app), fields: fieldWords(app) };
+}
+
+/** What the words alone ask for, where this install can answer it: nobody is "over 50k". */
+function placed(q: string, speech: Speech, app: App): Understood | undefined {
+  const read = understand(q, speech);
+  const isPriced = read?.view === 'list' && (read.f.min ?? read.f.max) !== undefined;
+  return isPriced && !hasWorth(app, read.type) ? undefined : read;
+}
+
+/** "Friday at two" answers what the assistant asked. */
+const isReply = ({ view }: Understood, q: string): boolean =>
+  view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
+
+/** What is asked for on the start page, where a name without any other word is a request, too. */
+async function askedFor(q: string, app: App): Promise<Understood | undefined> {
+  const speech = speechOf(app);
+  const read = placed(q, speech, app);
+  const mayBeList = !read || (read.view === 'search' && !read.update && !read.type);
+  const understood = (mayBeList && (await listOf(q, speech, app))) || read;
+  return understood ?? (await bareName(q.trim(), app)) ?? oneOfType(q.trim(), speech, app);
+}
+
 export const answerAsk: Answered = answer(
   startAsk,
   { q: z.string(), talk: z.literal('1').optional() },
   async ({ q, talk: inTalk }, app) => {
-    const { hints, howto } = packOf(app);
-    const speech: Speech = {
-      today: localDay(new Date(app.now())),
-      types: types(app),
-      hints,
-      howto,
-      listings: hasListings(app),
-      fields: fieldWords(app),
-    };
-    const read = understand(q, speech);
-    // Nobody is "over 50k".
-    const isPriced = read?.view === 'list' && (read.f.min ?? read.f.max) !== undefined;
-    const placed = isPriced && !hasWorth(app, read.type) ? undefined : read;
-    const mayBeList = !inTalk && (!placed || (placed.view === 'search' && !placed.update && !placed.type));
-    const understood = (mayBeList && (await listOf(q, speech, app))) || placed;
-    // "Friday at two" answers what the assistant asked.
-    const isReply = inTalk && understood?.view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
-    const found = isReply
-      ? undefined
-      : (understood ?? (inTalk ? undefined : ((await bareName(q.trim(), app)) ?? (await oneOfType(q.trim(), speech, app)))));
-    return found ? { ok: true, ...found } : refuse(404, 'That is a question for the assistant.');
+    const found = inTalk ? placed(q, speechOf(app), app) : await askedFor(q, app);
+    return found && !(inTalk && isReply(found, q)) ? { ok: true, ...found } : refuse(404, 'That is a question for the assistant.');
   },
 );
