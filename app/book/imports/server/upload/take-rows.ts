@@ -98,8 +98,11 @@ async function joinOthers(app: App, type: Table, ids: readonly string[], rows: r
 const endedIn = (row: Row): string | undefined =>
   Object.entries(row).find(([field, value]) => isStatusName(field) && /^Closed (?:Won|Lost)$/.test(stageOf(stageAbroad(value))))?.[1];
 
-/** A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`. */
-function withDealWords(row: Row): Row {
+/**
+ * A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`.
+ * Products are known by their names: the ids are those of the computer that the list is from.
+ */
+function withDealWords({ productIds: _, ...row }: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
   const stage = endedIn(row) ?? row['stage'];
   return { ...row, ...(stage && { stage: stageOf(stageAbroad(stage)) }), ...(contactEmail && { contactName, contactEmail }) };

@@ -475,6 +475,9 @@ test('a deal has the person whom its row names at its company, whichever list ca
     { name: 'Yard lights', company: 'Calder Ltd', contactName: 'Maya Calder (maya@calder.example); Rupert (rupert@calder.example)' },
     { name: 'Archive', company: 'Finch & Sons', contactName: 'Maya Calder' },
     { name: 'Cellar', company: 'Calder Ltd', contactName: 'Ann Lee' },
+    // From the list of another computer, where people and products have other ids.
+    { name: 'Roof', contactId: 'contact-1', contactEmail: 'rupert@calder.example', productIds: 'product-1', product: 'Probe' },
+    { name: 'Gate', contactId: 'contact-2', contactEmail: 'maya@calder.example' },
   ];
   await upload('company', [{ companyName: 'Calder Ltd' }, { companyName: 'Finch & Sons' }]);
   await upload('contact', [{ firstName: 'Rupert', email: 'rupert@calder.example', company: 'Calder Ltd' }]);
@@ -497,7 +500,10 @@ test('a deal has the person whom its row names at its company, whichever list ca
     'Yard lights': ['maya@calder.example'],
     Archive: [],
     Cellar: [],
+    Roof: ['rupert@calder.example'],
+    Gate: ['maya@calder.example'],
   });
+  expect(stored('opportunity').find(({ name }) => name === 'Roof')).toEqual(expect.not.objectContaining({ productIds: 'product-1' }));
 });
 
 test('a company that mail made gets its name from the list that knows it, and its neighbour on the same site stays one of its own', async () => {
