@@ -503,7 +503,9 @@ test('a deal has the person whom its row names at its company, whichever list ca
     Roof: ['rupert@calder.example'],
     Gate: ['maya@calder.example'],
   });
-  expect(stored('opportunity').find(({ name }) => name === 'Roof')).toEqual(expect.not.objectContaining({ productIds: 'product-1' }));
+  expect(app.store.getAll('opportunity').find(({ name }) => name === 'Roof')).toEqual(
+    expect.not.objectContaining({ productIds: 'product-1' }),
+  );
 });
 
 test('a company that mail made gets its name from the list that knows it, and its neighbour on the same site stays one of its own', async () => {
