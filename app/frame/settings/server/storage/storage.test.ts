@@ -85,6 +85,13 @@ test.for(['json', 'xlsx', 'directory'] as const)('a copy as %s reads back into a
   ]);
 });
 
+test('a text that no cell of a workbook holds is never cut: the user hears which form takes it', async () => {
+  const app = await withBook();
+  await app.store.patch('note', 'n1', { text: 'She called. '.repeat(3000) });
+  const out = { fromType: 'sqlite', fromPath: '', toType: 'xlsx', toPath: join(app.dataDir, 'copy') } as const;
+  expect(await app.api(migrateStorage, out)).toMatchObject({ ok: false, error: expect.stringContaining('Choose json.') });
+});
+
 test('older stores are merged or removed, and nothing else in their folder is touched', async () => {
   const app = await withBook();
   const folder = app.loadConfig().storagePath ?? '';
