@@ -102,7 +102,7 @@ const endedIn = (row: Row): string | undefined =>
  * A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`.
  * Products are known by their names: the ids are those of the computer that the list is from.
  */
-function withDealWords({ productIds: _, ...row }: Row): Row {
+function withDealWords({ productIds: _ids, ...row }: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
   const stage = endedIn(row) ?? row['stage'];
   return { ...row, ...(stage && { stage: stageOf(stageAbroad(stage)) }), ...(contactEmail && { contactName, contactEmail }) };
