@@ -89,6 +89,28 @@ test('a staged restore is known until the next start, and a second one keeps the
   expect(existsSync(`${app.config.path}.pre-restore-1`)).toBe(true);
 });
 
+test('a restore is undone with the book that it set aside; another program’s database is refused', async () => {
+  const settings = { dataDir: folder() };
+  const first = await startTestApp(features, settings);
+  const { name } = await snapshotOf(first);
+  await first.store.put('company', { id: 'of-today' });
+  await first.api(restoreFile, { name, includeConfig: false });
+  await first.close();
+
+  const next = await startTestApp(features, settings);
+  expect(next.store.get('company', 'of-today')).toBeNull();
+  const restore = async (path: string): Promise<unknown> =>
+    (await next.request('/api/backup/restore?includeConfig=false', { method: 'POST', body: readFileSync(path) })).json();
+  const foreign = join(settings.dataDir, 'other.db');
+  new Database(foreign).exec('CREATE TABLE songs (id)').close();
+  expect(await restore(foreign)).toMatchObject({ ok: false, error: expect.stringContaining('Not a zovira snapshot') });
+  expect(await restore(`${next.store.path}.pre-restore`)).toMatchObject({ ok: true, staged: true });
+  await next.close();
+  const last = await startTestApp(features, settings);
+  expect(last.store.get('company', 'of-today')).not.toBeNull();
+  await last.close();
+});
+
 test('after a restore the App Lock opens with the passphrase of today, not with that of the snapshot', async () => {
   const settings = { dataDir: folder() };
   const backupDir = folder();

@@ -1,4 +1,5 @@
-import { copyFile, open, readFile, rename, rm } from 'node:fs/promises';
+import { copyFile, open, readFile, rename, rm, stat } from 'node:fs/promises';
+import Database from 'better-sqlite3';
 import type { App } from '#core/server/app.ts';
 import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -17,7 +18,7 @@ type Install = Pick<App, 'log' | 'store' | 'config'>;
 export async function _stageSnapshotRestore(install: App, zipPath: string, includeConfig = true): Promise<Staged> {
   const zip = await openZip(zipPath);
   try {
-    const dbBytes = await stageDatabase(zip, `${install.store.path}.restore`);
+    const dbBytes = await stageDatabase(zip, zipPath, `${install.store.path}.restore`);
     await putBackWritten(install, zip);
     const configRestored = includeConfig && (await restoreConfig(zip, install));
     const key = includeConfig && (await stageKey(zip, install));
@@ -35,18 +36,30 @@ function entryOf({ entries }: ZipReader, file: string): ZipEntry | undefined {
   return entries.find(({ name }) => name.slice(name.indexOf('/') + 1) === file);
 }
 
-async function stageDatabase(zip: ZipReader, staged: string): Promise<number> {
-  const entry = entryOf(zip, 'zovira.db');
-  if (!entry) throw new Error('Not a zovira snapshot — zovira.db not found in the zip.');
+async function stageDatabase(zip: ZipReader, zipPath: string, staged: string): Promise<number> {
   const partial = `${staged}.partial`;
   try {
-    const valid = entry.bytes >= 100 && (await zip.extract(entry, partial)) && (await isDatabase(partial));
-    if (!valid) throw new Error('zovira.db in the snapshot is not a valid SQLite database.');
+    const entry = entryOf(zip, 'zovira.db');
+    if (!entry) await copyBook(zipPath, partial);
+    else if (entry.bytes < 100 || !(await zip.extract(entry, partial)) || !(await isDatabase(partial)))
+      throw new Error('zovira.db in the snapshot is not a valid SQLite database.');
     await rename(partial, staged);
+    return entry?.bytes ?? (await stat(staged)).size;
   } finally {
     await rm(partial, { force: true });
   }
-  return entry.bytes;
+}
+
+/** The book that a restore set aside is no snapshot: it is taken back as it is. */
+async function copyBook(from: string, to: string): Promise<void> {
+  if (await isDatabase(from)) {
+    await copyFile(from, to);
+    const book = new Database(to);
+    const isOurs = book.prepare(`SELECT 1 FROM sqlite_schema WHERE name = '_restored'`).get();
+    book.close();
+    if (isOurs) return;
+  }
+  throw new Error('Not a zovira snapshot — zovira.db not found in the zip.');
 }
 
 async function isDatabase(path: string): Promise<boolean> {

@@ -30,7 +30,7 @@ export async function openBackups(place: HTMLElement): Promise<void> {
       ${schedule._bkScheduleHtml()}
       <div id="bkSnapshots"></div>
       <div class="acts">
-        <input type="file" id="bkRestoreFile" accept=".zip" onchange="${call('_bkRestore')}" hidden />
+        <input type="file" id="bkRestoreFile" accept=".zip,.pre-restore" onchange="${call('_bkRestore')}" hidden />
         ${button({ label: 'Restore from a file…', kind: 'line', press: call('_bkPickFile') })}
         ${checkbox({ label: 'Restore the settings too', checked: true, more: { id: 'bkRestoreCfg' } })}
       </div>
