@@ -51,10 +51,11 @@ async function followDeletion(app: App, { table, record, into, reason }: Write):
   if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
   if (table !== 'lead') return;
   const lead = record as Lead;
-  if (!into) await leaveEvent(app, lead);
+  // First of all, or a pull that runs meanwhile brings the guest back.
   for (const id of [lead.eventRegId, lead.webLeadId])
     // An erased person's address stays nowhere.
     if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, isErase(reason) ? '' : (lead.email ?? '')), { actor: 'system' });
+  if (!into) await leaveEvent(app, lead);
 }
 
 /** A registration that is deleted is none any more; who became a contact first still comes. */

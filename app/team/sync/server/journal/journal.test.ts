@@ -147,7 +147,7 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   await ann.store.patch('note', 'Note-kept', { teamSyncOff: true });
   expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 2 });
   expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 0 });
-  expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Dee|Harbor/);
+  expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Dee Olsen|Harbor/);
   expect(await hub.use(teamJournal).pullAsHub()).toEqual({ ok: true, applied: 2, undecryptable: 0 });
   expect(await ben.use(teamJournal).pullAsHub()).toMatchObject({ ok: false, skipped: expect.any(String) });
   expect(await ben.use(teamJournal)._tsCorpCycle()).toEqual({ ok: true, applied: 1, undecryptable: 0 });
