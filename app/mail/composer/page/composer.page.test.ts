@@ -442,6 +442,19 @@ test('words copied from a dark web page or a document keep their emphasis and co
   expect(toasts()).toContain('The pictures did not come along');
 });
 
+test('words that are dragged into a mail leave the look of their page behind, as pasted ones do', async () => {
+  await on._mailCompose({ to: 'ann@a.example', subject: 'Dragged' });
+  const body = get('inbCmpBody2');
+  const dragged = document.body.appendChild(document.createElement('h2'));
+  dragged.innerHTML = '<span style="color: #eee; background: #111; font-family: Georgia">Cold news</span>';
+  Object.assign(dragged.style, { position: 'fixed', top: '0', left: '0', zIndex: '99' });
+  getSelection()?.selectAllChildren(dragged);
+  await userEvent.dragAndDrop(dragged, body, { sourcePosition: { x: 20, y: 10 }, targetPosition: { x: 20, y: 10 } });
+  dragged.remove();
+  await vi.waitFor(() => expect(body.textContent).toContain('Cold news'));
+  expect(body.innerHTML).not.toMatch(/Georgia|background|#eee|238/);
+});
+
 test('a newsletter whose source is pasted keeps the looks of its style sheet', () => {
   const place = document.body.appendChild(document.createElement('div'));
   place.innerHTML = '<div id="engRte" contenteditable="true"></div><textarea id="engBody"></textarea>';

@@ -5,7 +5,7 @@ import { hearOfLeft, leaveUnsaved, saveAtOnce, tellOfLeftDraft } from './compose
 import { closeIfDrawnOver } from './compose/open.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
-import { cleanPaste } from './editor/commands.ts';
+import { cleanDrop, cleanPaste } from './editor/commands.ts';
 import { joinPlainly, leaveSignature } from './editor/dom.ts';
 import { takePictures } from './editor/pictures.ts';
 import * as handlers from './handlers.ts';
@@ -23,6 +23,7 @@ document.addEventListener('click', composeFromLink, true);
 document.addEventListener('paste', takePictures, true);
 document.addEventListener('drop', takePictures, true);
 document.addEventListener('paste', cleanPaste);
+document.addEventListener('beforeinput', cleanDrop);
 document.addEventListener('beforeinput', ({ inputType }) => inputType.startsWith('insert') && leaveSignature());
 document.addEventListener('input', joinPlainly, true);
 document.addEventListener('inbox-opened', closeIfDrawnOver);

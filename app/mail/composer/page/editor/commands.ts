@@ -196,3 +196,18 @@ export function cleanPaste(paste: ClipboardEvent): void {
     showToast({ kind: 'warning', title: 'The pictures did not come along', msg: 'Copy each one by itself, or attach it as a file.' });
   run('insertHTML', rich ? _rteSanitizeHtml(pastedHtml(rich)) : _inboxTextToHtml(clipboardData.getData('text/plain')));
 }
+
+let isMoved = false;
+
+/** What is dragged into an editor from a page or a document comes in as if it were pasted. Words that only move stay as they are. */
+export function cleanDrop(typed: InputEvent): void {
+  const { inputType, dataTransfer, target } = typed;
+  const wasMoved = isMoved;
+  isMoved = inputType === 'deleteByDrag';
+  const rich = inputType === 'insertFromDrop' && !wasMoved && dataTransfer?.getData('text/html');
+  const [place] = typed.getTargetRanges();
+  if (!rich || !place || !editableAround(target)) return;
+  typed.preventDefault();
+  getSelection()?.setBaseAndExtent(place.startContainer, place.startOffset, place.endContainer, place.endOffset);
+  run('insertHTML', _rteSanitizeHtml(pastedHtml(rich)));
+}

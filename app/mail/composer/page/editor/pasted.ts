@@ -32,7 +32,7 @@ function joinFact(name: Element): void {
 /** The marks by which another page finds its parts mean something else in this one. Somebody's signature becomes words of this mail. */
 function forgetPage(element: Element): void {
   for (const name of element.getAttributeNames())
-    if (/^(?:class|id|role|tabindex|aria-|data-(?!zv))/.test(name)) element.removeAttribute(name);
+    if (/^(?:class|id|role|tabindex|title|aria-|data-(?!zv))/.test(name)) element.removeAttribute(name);
 }
 
 function lastBlock(body: HTMLElement): Element | null {
