@@ -27,7 +27,7 @@ const sheet = { paper: '#ffffff', ink: '#1c1c22' };
 function lookOf(designed: boolean): string {
   const { fontFamily, fontSize, ...ofPage } = lookOfPage();
   const { paper, ink } = designed ? sheet : ofPage;
-  return `body{display:flow-root;margin:0;padding:${designed ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}@media print{body{background:${sheet.paper};color:${sheet.ink}}}`;
+  return `body{display:flow-root;margin:0;padding:${designed ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}@media print{body{background:${sheet.paper};color:${sheet.ink};print-color-adjust:exact}}`;
 }
 
 /** A plain mail wears the page's colours, also after another theme was chosen while it is open. */
