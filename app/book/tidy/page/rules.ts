@@ -4,6 +4,7 @@ import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, row, sectionHead, select, toggle, tryAgain } from '#core/page/kit.ts';
 import { takeOff } from '#core/page/take-off.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -72,14 +73,19 @@ export async function _zvTidyRulesLoad(): Promise<void> {
     html`<div class="tidy-list">${rules.length ? rules.map(ruleRow) : empty({ text: 'No rule yet. A rule files a new file without asking.' })}</div>${watchesHtml(answer.watches)}`.text;
 }
 
-async function changed(saving: Promise<{ ok: true } | { ok: false; error: string }>): Promise<void> {
+async function changed(saving: Promise<{ ok: true } | { ok: false; error: string }>, done?: () => void): Promise<void> {
   const answer = await saving;
-  if (!answer.ok) failed('That was not saved', answer.error);
+  if (answer.ok) done?.();
+  else failed('That was not saved', answer.error);
   await _zvTidyRulesLoad();
 }
 export const _zvTidyRuleSwitch = (id: string, enabled: boolean): Promise<void> =>
   changed(ask(saveRule, { ...rules.find((rule) => rule.id === id)!, enabled }));
-export const _zvTidyRuleDelete = (id: string): Promise<void> => takeOff(id, () => changed(ask(deleteRule, { id })));
+export function _zvTidyRuleDelete(id: string): Promise<void> {
+  const rule = rules.find((one) => one.id === id)!;
+  const offerBack = (): void => offerUndo({ kind: 'info', title: 'Rule deleted' }, () => changed(ask(saveRule, rule)));
+  return takeOff(id, () => changed(ask(deleteRule, { id }), offerBack));
+}
 export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> =>
   changed(ask(writeConfig, { [key]: isOn }));
 

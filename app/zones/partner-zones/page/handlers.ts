@@ -140,7 +140,9 @@ export async function _zvPpAdd(): Promise<void> {
 
 export async function _zvPpRemove(pressed: HTMLElement): Promise<void> {
   const id = pressed.closest<HTMLElement>('#zvPpBox')?.dataset['id'] ?? '';
-  const answer = await ask(removePerson, { id, email: pressed.dataset['email'] ?? '' });
+  const { email = '' } = pressed.dataset;
+  if (!(await on.showConfirm(`Take ${email} off the page?`, ['Their link stops opening it.'], 'Take off'))) return;
+  const answer = await ask(removePerson, { id, email });
   if (!answer.ok) return void tell('error', 'Not removed', answer.error);
   if (answer.pubError) tell('warning', 'Taken off, but their link still opens the page', `Press Update now: ${answer.pubError}`);
   else tell('success', 'Taken off the page', 'Their link no longer opens it.');

@@ -1,17 +1,24 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { linkRecords, removeRecord } from '#book/records/shared/record-routes.ts';
+import { putOnRecord } from '../add/pick.ts';
 import { _entityContactsOnCheck, tickedIds } from './ticks.ts';
 
 /** Takes a contact off the open record; the contact itself stays. */
 export async function _entityUnlinkContact(contactId: string): Promise<void> {
-  const page = on._entityDetailState;
-  if (!page || !contactId || !isTableName(page.type)) return;
-  const answer = await ask(linkRecords, { type: page.type, action: 'unlink', fromId: page.id, toId: contactId });
+  const { type = '', id = '' } = on._entityDetailState ?? {};
+  if (!id || !contactId || !isTableName(type)) return;
+  const answer = await ask(linkRecords, { type, action: 'unlink', fromId: id, toId: contactId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The contact was not taken off', msg: answer.error });
+  offerUndo({ kind: 'success', title: 'The contact was taken off' }, async () => {
+    const back = await putOnRecord(type, id, contactId);
+    if (!back.ok) on.showToast({ kind: 'error', title: 'Could not put them back', msg: back.error });
+    if (on._entityDetailState?.id === id) await on._entityReloadRecord();
+  });
   // The record may have named them.
   await on._entityReloadRecord();
 }

@@ -5,6 +5,7 @@ import { button, empty, figure, iconButton } from '#core/page/kit.ts';
 import { lateTableRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { isTableName, linksChanged } from '#core/shared/records.ts';
 import { type LinkEntry, pruneLinks, recordLinks } from '../../shared/link-routes.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
@@ -87,9 +88,15 @@ function openRecord(): { type: string; id: string } {
 export async function _rrUnlink(targetId: string): Promise<void> {
   const { type, id } = openRecord();
   if (!id || !targetId || !isTableName(type)) return;
-  const answer = await ask(linkRecords, { type, action: 'unlink', fromId: id, toId: targetId });
-  if (answer.ok) on.showToast({ kind: 'success', title: 'Removed from list' });
-  else on.showToast({ kind: 'error', title: 'Could not take it off', msg: answer.error });
+  const joining = { type, fromId: id, toId: targetId };
+  const answer = await ask(linkRecords, { ...joining, action: 'unlink' });
+  if (!answer.ok) on.showToast({ kind: 'error', title: 'Could not take it off', msg: answer.error });
+  else
+    offerUndo({ kind: 'success', title: 'Removed from list' }, async () => {
+      const back = await ask(linkRecords, { ...joining, action: 'link' });
+      if (!back.ok) on.showToast({ kind: 'error', title: 'Could not put it back', msg: back.error });
+      if (openRecord().id === id) await on._entityReloadRecord();
+    });
   // The record may have named the other one.
   await on._entityReloadRecord();
 }
