@@ -17,8 +17,8 @@ export interface BulkResult {
   total: number;
   succeeded: number;
   failed: number;
-  /** One for each id, in order. */
-  results: { ok: boolean; error?: string }[];
+  /** One for each id, in order; with what the field held before, where that can be typed again as it stands. */
+  results: { ok: boolean; error?: string; was?: string }[];
 }
 /** Sets or empties one field of many records; one that fails stops none of the others. */
 export const bulkUpdate: Route<BulkUpdate, BulkResult> = route('POST', '/api/entity/:type/bulk-update');

@@ -5,6 +5,7 @@ import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { qvlTrouble, runOnAccount } from '#ai/agents/shared/runs.ts';
 import { documentText } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -94,16 +95,14 @@ export async function _zvNeedsDismiss(button: HTMLElement): Promise<void> {
     return sayFailed('Could not clear it', answer.error);
   }
   _zvNeedsLastCleared = key;
-  const undo = { duration: 9000, actionLabel: 'Undo', onclickJs: call('_zvNeedsUndo') };
-  // One toast at a time, for only the last clearing can be undone.
-  showToast({ id: 'needsCleared', kind: 'info', title: answer.until ? 'Put away for a week' : 'Cleared', msg: title, ...undo });
+  const said = { kind: 'info', title: answer.until ? 'Put away for a week' : 'Cleared', msg: title } as const;
+  offerUndo(said, () => _zvNeedsUndo(key), 'needsCleared');
   await _zvNeedsRefresh();
 }
 
-export async function _zvNeedsUndo(): Promise<void> {
-  const key = _zvNeedsLastCleared;
+export async function _zvNeedsUndo(key: string = _zvNeedsLastCleared): Promise<void> {
   if (!key) return;
-  _zvNeedsLastCleared = '';
+  if (key === _zvNeedsLastCleared) _zvNeedsLastCleared = '';
   const answer = await ask(dismissNeed, { key, undo: true });
   if (!answer.ok) sayFailed('Could not bring it back', answer.error);
   await _zvNeedsRefresh();

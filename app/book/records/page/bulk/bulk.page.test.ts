@@ -66,6 +66,25 @@ test('one field is set on all ticked records; those that can be written are offe
   failed.close();
 });
 
+test('a field that was changed on many records by mistake gets back what each of them held', async () => {
+  const updates = '/api/entity/company/bulk-update';
+  const results = ['Astoria', 'Boise', 'Astoria'].map((was) => ({ ok: true, was }));
+  served.answers[updates] = { ok: true, total: 3, succeeded: 3, failed: 0, results };
+  await on.openBulkUpdate('company');
+  find<HTMLSelectElement>('#bulkFieldSelect').value = 'companyCity';
+  find<HTMLInputElement>('#bulkValueInput').value = 'Salem';
+  await on.applyBulkUpdate();
+  served.asked.length = 0;
+  [...document.querySelectorAll<HTMLElement>('.toast')].at(-1)?.querySelector<HTMLElement>('.acts button')?.click();
+  const change = { field: 'companyCity', mode: 'set' };
+  await expect
+    .poll(() => sent(updates))
+    .toEqual([
+      { ids: ['c1', 'c3'], ...change, value: 'Astoria' },
+      { ids: ['c2'], ...change, value: 'Boise' },
+    ]);
+});
+
 test('a status can be given to a list on which nobody has one yet', async () => {
   const columns = served.answers['/api/entity-columns'] as object;
   served.answers['/api/entity-columns'] = { ...columns, bulkFields: ['companyName', 'status'] };

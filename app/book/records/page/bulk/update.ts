@@ -2,8 +2,9 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, radio, select } from '#core/page/kit.ts';
-import { showToast } from '#core/page/toast.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { showToast, type ToastOptions } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { grouped } from '#core/shared/counted.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
@@ -149,6 +150,18 @@ function showError(text = ''): void {
   line.hidden = !text;
 }
 
+/** Gives each record back what it held; those that held the same go together. */
+async function putBack(type: TableName, field: string, held: readonly { id: string; was: string }[]): Promise<void> {
+  let failed = 0;
+  for (const [value, those] of Map.groupBy(held, ({ was }) => was)) {
+    const ids = those.map(({ id }) => id);
+    const answer = await ask(bulkUpdate, { type, ids, field, mode: value ? 'set' : 'clear', value });
+    failed += answer.ok ? answer.failed : ids.length;
+  }
+  if (failed) showToast({ kind: 'error', title: `${grouped(failed)} could not be put back` });
+  await loadList(type);
+}
+
 async function send({ type, ids, items }: BulkState): Promise<void> {
   const change = chosen();
   if (!change.field) return showError('✗ Choose a field first.');
@@ -161,12 +174,18 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
   if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
   const { succeeded, total, failed, results } = answer;
   const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(type, items[at], ids[at], error)));
-  showToast({
+  const said: ToastOptions = {
     kind: failed ? 'warning' : 'success',
     title: `Updated ${grouped(succeeded)} / ${grouped(total)}`,
     msg: failed ? `${grouped(failed)} failed` : '',
-    ..._etWhichFailed(failures),
-  });
+  };
+  const held = results.flatMap(({ was }, at) => (was === undefined ? [] : { id: ids[at]!, was }));
+  // What follows a new status or stage, such as the end of a sequence, would not come back with it.
+  const canPutBack = held.length > 0 && held.length === succeeded && !choicesOf({ type, field: key });
+  const { actionLabel: label, onclickJs: js, duration } = _etWhichFailed(failures);
+  const which = label && js ? { actions: [{ label, js }], duration } : {};
+  if (canPutBack && isTableName(type)) offerUndo({ ...said, ...which }, () => putBack(type, key, held));
+  else showToast({ ...said, ...which });
   closeBulkUpdateModal();
   await loadList(type);
 }

@@ -83,6 +83,13 @@ async function pointOne({ api }: App, type: Table, id: string, field: string, re
   return answer.ok ? '' : answer.error;
 }
 
+/** What a field of a record holds, as somebody would type it; undefined for what is more than a text. */
+function heldAs({ store }: App, type: Table, id: string, asked: string): string | undefined {
+  const record = store.get(type, id) as AnyRecord | null;
+  const held = record?.[changedUnder(type, record, asked)] ?? '';
+  return typeof held === 'string' || typeof held === 'number' ? String(held) : undefined;
+}
+
 /** One record after another; one that fails stops none of the others. */
 export async function updateEach(
   app: App,
@@ -95,9 +102,10 @@ export async function updateEach(
   const results: BulkResult['results'] = [];
   const reference = await refNamed(app, type, field, value);
   for (const id of ids) {
+    const was = reference === undefined ? heldAs(app, type, id, field) : undefined;
     const error =
       reference === undefined ? await updateOne(app, type, id, field, value, why) : await pointOne(app, type, id, field, reference);
-    results.push(error ? { ok: false, error } : { ok: true });
+    results.push(error ? { ok: false, error } : { ok: true, ...(was !== undefined && { was }) });
     const due = pause();
     if (due) await due;
   }
