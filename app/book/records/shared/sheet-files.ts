@@ -78,10 +78,10 @@ export function* markdownPieces(sheets: readonly Sheet[]): Pieces {
 /** The most characters that a cell of a workbook takes. */
 export const longestCell = 32_767;
 
-/** How many texts a workbook holds only the beginning of. */
-export function textsCut(sheets: readonly Sheet[]): number {
+/** The names of the lists with a text of which a workbook holds only the beginning. */
+export function listsCut(sheets: readonly Sheet[]): string[] {
   const isCut = (value: unknown): boolean => typeof value === 'string' && value.length > longestCell;
-  return sheets.reduce((sum, { rows }) => rows.reduce((count, row) => count + row.filter(isCut).length, sum), 0);
+  return sheets.flatMap(({ name, rows }) => (rows.some((row) => row.some(isCut)) ? name : []));
 }
 
 /** A day or time as workbooks count them, in days since 1899-12-30, with its style. Those before March 1900 they count differently. */

@@ -171,7 +171,7 @@ test('the whole database is written as a workbook, with what was done and said; 
   const parts = unzipSync(new Uint8Array(await file!.arrayBuffer()));
   const sheets = Object.entries(parts).flatMap(([path, bytes]) => (path.includes('sheet') ? strFromU8(bytes) : []));
   expect(sheets.map((sheet) => />(\w+)-1</.exec(sheet)?.[1])).toEqual(expect.arrayContaining(['company', 'contact', 'activity', 'note']));
-  expect(toast()).toContain(`${sheets.length} long texts cut short`);
+  expect(toast()).toMatch(/^Long texts are cut short In Companies, .*Notes: a cell/);
 });
 
 test('the whole database comes with all of its columns, however many an import brought', async () => {

@@ -15,7 +15,7 @@ import {
   longestCell,
   markdownPieces,
   systemMark,
-  textsCut,
+  listsCut,
   workbookFiles,
   type Pieces,
   type Sheet,
@@ -192,16 +192,17 @@ async function deliver(title: string, read: () => Promise<Sheet[]>, fmt: Format,
     if (!place) return dismissToast(id);
     const count = sheets.reduce((sum, { rows }) => sum + rows.length, 0);
     showToast({ id, kind: 'success', title: 'Exported', msg: `${counted(count, 'record')} · ${place}` });
-    if (fmt === 'xlsx') tellOfCut(textsCut(sheets));
+    if (fmt === 'xlsx') tellOfCut(listsCut(sheets));
   } catch (error) {
     showToast({ id, kind: 'error', title: 'Export failed', msg: (error as Error).message });
   }
 }
 
-function tellOfCut(count: number): void {
-  if (!count) return;
-  const msg = `A cell in Excel holds ${longestCell.toLocaleString()} characters. Export as Markdown to have all of it.`;
-  showToast({ kind: 'warning', title: `${counted(count, 'long text')} cut short`, msg, persistent: true });
+function tellOfCut(lists: readonly string[]): void {
+  if (!lists.length) return;
+  const where = new Intl.ListFormat('en').format(lists);
+  const msg = `In ${where}: a cell in Excel holds ${longestCell.toLocaleString()} characters. Export as Markdown to have all of it.`;
+  showToast({ kind: 'warning', title: 'Long texts are cut short', msg, persistent: true });
 }
 
 /** Takes the ticked rows of a grid out of the app, or every row that it shows. */
