@@ -70,6 +70,28 @@ test('no mail goes out about a change that could not be published, and a second 
   expect(document.querySelector('#roomUpdateModal[open]')).toBeNull();
 });
 
+test('an update or an invite that reached nobody stays open, with its words, until it goes', async () => {
+  const error = 'No connection';
+  const lost = { ok: true, sent: 0, skipped: [], failed: 1, errors: [{ ref: 'r1', email: reader.email, error }] };
+  const answered = served.answers['/api/room/update'];
+  Object.assign(served.answers, { '/api/room/update': lost, '/api/room/send-invites': lost });
+  await on._roomUpdateOffer('Room-1');
+  type('zupdHead', 'Prices for spring');
+  await on._roomUpdateSend(document.querySelector<HTMLButtonElement>('#zupdSendBtn')!);
+  expect(document.getElementById('zupdMsgLine')?.textContent).toBe('Not sent: No connection');
+  expect(document.querySelector<HTMLInputElement>('#zupdHead')?.value).toBe('Prices for spring');
+  served.answers['/api/room/update'] = answered;
+  await on._roomUpdateSend(document.querySelector<HTMLButtonElement>('#zupdSendBtn')!);
+
+  await on._roomInvitesOffer('Room-1');
+  const send = document.querySelector<HTMLButtonElement>('#roomInvitesModal .primary')!;
+  await on._roomInvitesSend(send);
+  expect(document.querySelector('#roomInvitesModal[open]')).not.toBeNull();
+  served.answers['/api/room/send-invites'] = { ...lost, sent: 1, failed: 0, errors: [] };
+  await on._roomInvitesSend(send);
+  expect(document.querySelector('#roomUpdateModal[open], #roomInvitesModal[open]')).toBeNull();
+});
+
 test('who takes no mail is marked among those to invite, and not ticked', async () => {
   const tom = { ...reader, ref: 'r2', name: 'Tom', noMail: 'opted out of email' };
   const usage = served.answers['/api/room/usage'];

@@ -122,7 +122,8 @@ export async function _roomInvitesSend(pressed: HTMLButtonElement): Promise<void
     heldIn(errors),
   ];
   tell(failed ? 'warn' : 'success', 'Zone invites', parts.filter(Boolean).join(', '));
-  closeDialog('roomInvitesModal');
+  // Where nobody could be reached, the same press sends them later.
+  if (sent || !failed) closeDialog('roomInvitesModal');
 }
 
 export async function _roomInviteResend(at: number, pressed?: HTMLButtonElement): Promise<boolean> {
@@ -281,8 +282,10 @@ export async function _roomUpdateSend(pressed: HTMLButtonElement): Promise<void>
   const answer = problem ? undefined : await ask(sendUpdate, { id: _roomUpdState.id, refs, headline, message, docLabel });
   done();
   if (!answer?.ok) return status(problem || (answer?.error ?? '') || 'Could not send', 'late');
-  closeDialog('roomUpdateModal');
   const { sent, failed, errors } = answer;
+  // What was written to nobody yet stays, to be sent again.
+  if (failed && !sent) return status(`Not sent: ${errors.find(({ held }) => !held)?.error}`, 'late');
+  closeDialog('roomUpdateModal');
   if (!errors.length) return tell('success', `Update sent to ${people(sent)}`, headline);
   const nameOf = (ref: string): string => updateRows.find((one) => one.ref === ref)?.name || ref;
   const reasons = errors.map(({ email, ref, error }) => `${email || nameOf(ref)}: ${error}`).join('; ');
