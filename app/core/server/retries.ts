@@ -45,7 +45,9 @@ export const retries: Service<Retries> = service('retries');
 
 export const retryEveryMs = 60_000;
 const longestWaitMs = 3_600_000;
-const isOffline = (error: unknown): boolean => /\bNo connection\b|\bcertificate of the server\b/.test(reasonOf(error));
+/** As those say it who ask the services. */
+const unreached = /\bNo connection\b|\bcould not be reached\b|\bcertificate of the server\b/;
+const isOffline = (error: unknown): boolean => unreached.test(reasonOf(error));
 
 export function makeRetries(app: App): Retries {
   const { store } = app;

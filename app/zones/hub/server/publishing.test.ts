@@ -182,7 +182,8 @@ test('what is taken down while the service is away goes once it is back; an unpu
     expect(await app.api(unpublishZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('still up') });
     expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({ ok: false, error: 'The zones service could not be reached.' });
   });
-  await later();
+  // After a day in trains nobody waits an hour longer.
+  await app.use(retries).tryDue();
   expect(await ask('roomGet')).toMatchObject({ gone: true });
   expect(await app.api(answerQuestion, { id, at: 'x', a: 'No' })).toMatchObject({ ok: false });
 

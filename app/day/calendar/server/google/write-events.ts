@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { isUnreached, reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { tokens } from '#mail/mailbox/server/door.ts';
 import type { EventToAdd } from '../../shared/google.ts';
 import { _tzNormalize } from '../../shared/time-zones.ts';
 import { endAfter, momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
@@ -170,8 +171,11 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
   async function reach({ gcalEventId }: Activity): Promise<{ token: string; eventId: string } | GoogleStep> {
     if (!gcalEventId) return { ok: true, skipped: 'not a Google meeting' };
     if (!account().on) return { ok: true, skipped: 'Google not connected' };
-    const token = await tokenOf(app);
-    return token ? { token, eventId: gcalEventId } : { ok: false, error: 'Google is not connected' };
+    try {
+      return { token: await app.use(tokens)._googleToken(), eventId: gcalEventId };
+    } catch (error) {
+      return { ok: false, error: isUnreached(error) ? reasonOf(error) : 'Google is not connected' };
+    }
   }
 
   async function activityChanged(before: Activity, after: Activity): Promise<GoogleStep> {
