@@ -40,6 +40,8 @@ const file = z.object({ name: line(100), mime: z.enum(['text/calendar', 'text/cs
 const message = z.object({
   /** The guests of an event know their host: in its mail the name stands alone. */
   kind: line(40),
+  /** Under one a mail goes once. */
+  once: line(80),
   to: line(320),
   subject: line(300),
   html: z.string().default(''),
@@ -64,17 +66,15 @@ export function calendarType(text: string): string {
 /** A tracked mail is reported under the token in its pixel's address. */
 const tokenIn = (html: string): string | undefined => [...html.matchAll(/\bp=[0-9a-f]{24}&(?:amp;)?t=([0-9a-f]{24})/g)].at(-1)?.[1];
 
-/** Counts a mail before it goes, so that many at once can't all slip under the allowance; gives its id. */
-function admit({ db, now, setting }: Cloud, { email, installId }: Caller, to: string, html: string): string {
+/** Counts a mail before it goes, so that many at once can't all slip under the allowance. */
+function admit({ db, now, setting }: Cloud, { email, installId }: Caller, id: string, to: string, html: string): void {
   const sent = db
     .prepare('SELECT count(*) FROM system_mails WHERE email = ? AND sentAt > ?')
     .pluck()
     .get(email, now() - dayMs) as number;
   if (sent >= Number(setting('MAIL_DAILY') ?? usualAllowance))
     throw new Refusal(429, 'Today’s allowance of the mail relay is used up. Try again tomorrow.');
-  const id = randomBytes(12).toString('hex');
   db.prepare('INSERT INTO system_mails VALUES (?, ?, ?, ?, ?, ?, NULL)').run(id, email, installId, tokenIn(html) ?? id, to, now());
-  return id;
 }
 
 /** A failure for good is never replaced by a later word. */
@@ -91,7 +91,10 @@ async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller)
   if (!subject || !(html || text).trim()) throw new Refusal(400, 'A mail needs a subject and a text.');
   const [to, returnTo] = [recipient.email, cloud.setting('MAIL_RETURN')];
   const replyTo = _emailHeaderAddrs(sent.replyTo || fromEmail || caller.email).map(({ email }) => email);
-  const id = admit(cloud, caller, to, html);
+  const id = (sent.once ? hashOf(`${caller.email} ${sent.once}`) : randomBytes(12).toString('hex')).slice(0, 24);
+  // It has gone, and the answer did not arrive.
+  if (cloud.db.prepare('SELECT 1 FROM system_mails WHERE id = ?').get(id)) return { ok: true, messageId: '' };
+  admit(cloud, caller, id, to, html);
   try {
     const { messageId } = await cloud.sendMail({
       to,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -70,6 +70,24 @@ const report = (to: string, action: string, status: string): [string, string] =>
   'From: MAILER-DAEMON@mx.example\nSubject: Delivery Status Notification\nContent-Type: multipart/report; boundary=b',
   `--b\nContent-Type: text/plain\n\nWarning\n--b\nContent-Type: message/delivery-status\n\nFinal-Recipient: rfc822; ${to}\nAction: ${action}\nStatus: ${status}\nDiagnostic-Code: smtp; user unknown\n--b--`,
 ];
+
+test('a mail by the relay whose answer was lost goes once when it is sent again; one with other words is another', async () => {
+  const mail = { purpose: 'personal' as const, to: 'ann@marsvik.example', subject: 'Our zone', text: 'Here it is.' };
+  const post = (text: string): Promise<unknown> => app.use(systemMail)._sendSystemEmail(app.loadConfig(), { ...mail, text });
+  const send = globalThis.fetch;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (...asked) => {
+    await send(...asked);
+    throw new TypeError('fetch failed');
+  });
+  expect(await post(mail.text)).toMatchObject({ ok: false });
+  vi.restoreAllMocks();
+  expect([await post(mail.text), await post('Here is more.'), await post('Here is more.')]).toEqual([
+    { ok: true },
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(world.smtp.deliveries.length).toBe(3);
+});
 
 test('who reads their own mail, or an answer that quotes it, counts as no reader of it', async () => {
   await app.store.put('contact', { id: 'ann', email: 'ann@other.example' });

@@ -17,7 +17,7 @@ import { giveUpAddress, settleAddress } from './reply-effects.ts';
 import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary, tracksOf } from './summary.ts';
 import { handOver, makeTrackingFigures } from './sync.ts';
-import { _sendSystemEmail } from './system-mail.ts';
+import { makeSystemMailer } from './system-mail.ts';
 import { workTracks } from './work-tracks.ts';
 import { answerHostCheck } from './host-check.ts';
 
@@ -66,7 +66,7 @@ export const tracking: ServerFeature = {
         return Boolean(contact && (await giveUpAddress(app, contact, { to: comparable(to), reason }, null)).retargeted);
       },
     })),
-    provide(systemMail, (app) => ({ _sendSystemEmail: (config, mail) => _sendSystemEmail(app, config, mail) })),
+    provide(systemMail, makeSystemMailer),
   ],
   routes,
   mail: { ...sendHooks, onInbound },

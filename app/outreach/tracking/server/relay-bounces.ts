@@ -8,9 +8,10 @@ import type { RelayReport } from '../shared/hosted.ts';
 import { classify, codeOf, hasFailed, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
 import { _trackParseTs } from '../shared/open-suspect.ts';
 import { _oooParse } from '../shared/replies.ts';
+import { systemMail } from './door.ts';
 import { peopleAt } from './people.ts';
 import { _oooApply, markBounced, markLeft, needsUser, tellOfOutcome } from './reply-effects.ts';
-import { _sendSystemEmail, askRelay } from './system-mail.ts';
+import { askRelay } from './system-mail.ts';
 
 export interface RelayRun extends Record<ReportKind | 'seen' | 'applied' | 'cancelled', number> {
   contacts: string[];
@@ -77,7 +78,7 @@ async function issueMail(app: App, { items }: RelayRun): Promise<void> {
     .map(({ to, kind }) => `${to}: ${kind === 'left' ? 'no longer with the company' : 'bounced, and no other address is known'}`);
   if (!lines.length || config.bounceMailOff || !config.userEmail) return;
   const subject = `${counted(lines.length, 'address', 'addresses')} to fix`;
-  await _sendSystemEmail(app, config, {
+  await app.use(systemMail)._sendSystemEmail(config, {
     purpose: 'service',
     to: config.userEmail,
     subject,
