@@ -246,6 +246,8 @@ function openerOf(hit: Hit): unknown {
   if (companyId === ownOrg && panelOf('organization')) return on.goPanel('organization');
   if (kind === 'note' && companyId) return openNote(hit);
   if (companyId && companyId !== ownOrg) return on.openCompanyById(companyId);
+  // A note that the phone could not file waits there.
+  if (kind === 'note' && panelOf('company-hub')) return on.goPanel('company-hub');
   return on.showToast({ kind: 'info', title: 'No page for this source', msg: `${kind} · ${title || refId}` });
 }
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenus, serve } from '../testing.ts';
@@ -143,6 +144,11 @@ test('what the server finds joins the rows, unless the user typed on', async () 
     'No destination',
     'This note is not linked to a record.',
   ]);
+  panel({ key: 'company-hub', label: 'Mobile log', icon: 'phone', open: () => {} });
+  const go = vi.spyOn(on, 'goPanel').mockResolvedValue(true);
+  on._cmdkExec(3);
+  expect(go).toHaveBeenCalledWith('company-hub');
+  go.mockRestore();
 });
 
 test('a document is told from its namesake by its account, and opens on that account’s page', async () => {

@@ -99,5 +99,7 @@ export function _cmdkOpenContentHit(hit: SearchHit): void {
   if (hit.type === 'document' && pageless.includes(hit.entityType)) return on._zvTlDocOpen(hit.id, hit.title, '');
   if (hit.entityType && hit.entityId) return void openOnItsPage(hit);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
+  // A note that the phone could not file waits there.
+  if (hit.type === 'note' && panelOf('company-hub')) return void on.goPanel('company-hub');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${kindOf(hit)} is not linked to a record.` });
 }
