@@ -133,41 +133,53 @@ interface Join {
   name: string;
 }
 
-function join(sent: Join, cloud: Cloud, caller: Caller): object {
-  const invite = inviteWith(cloud, sent.code);
+const declined = (error: string): object => ({ ok: false, declined: true, error });
+
+function organizationFor(cloud: Cloud, sent: Join, invite: InviteRow | undefined): OrgRow | undefined {
   // The shared code may have been replaced since somebody asked by it.
   const id = invite?.orgId ?? (sent.again ? sent.orgId : undefined);
   const org = id ? organizationWith(cloud, 'id', id) : organizationWith(cloud, 'joinCode', sent.code);
+  return sent.orgId && sent.orgId !== org?.id ? undefined : org;
+}
+
+function join(sent: Join, cloud: Cloud, caller: Caller): object {
+  const invite = inviteWith(cloud, sent.code);
+  const org = organizationFor(cloud, sent, invite);
   const asked = requestWith(cloud, sent, caller);
   if (asked?.refused) {
     dropRequest(cloud, asked);
-    if (sent.again) return { ok: false, declined: true, error: asked.refused };
+    if (sent.again) return declined(asked.refused);
   }
-  if (!org || (sent.orgId && sent.orgId !== org.id)) {
-    if (sent.again) return { ok: false, declined: true, error: unknownCode };
+  if (!org) {
+    if (sent.again) return declined(unknownCode);
     throw new Refusal(404, unknownCode);
   }
   const answer: JoinAnswer = { orgId: org.id, orgName: org.name };
   const self = standingOf(cloud, org.id, caller).self;
   if (self?.status === 'active') return { ok: true, ...answer, claimed: 'held' };
   if (asked && !asked.refused) return { ok: true, ...answer, pending: true };
-  if (sent.again) return { ok: false, declined: true, error: 'Your request is gone. Join again with your code.' };
+  if (sent.again) return declined('Your request is gone. Join again with your code.');
 
   if (invite) checkInvite(invite, caller, cloud.now());
   else if (!org.policy.joinOpen) throw new Refusal(403, 'This organization takes nobody in by its shared code now. Ask for an invite.');
   else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
 
   if (org.policy.requireApproval) {
-    withdraw(cloud, caller, org);
-    cloud.db
-      .prepare('INSERT INTO organization_requests (orgId, installId, email, name, code, invite, requestedAt) VALUES (?, ?, ?, ?, ?, ?, ?)')
-      .run(org.id, caller.installId, caller.email, sent.name, sent.code, invite?.code ?? '', new Date(cloud.now()).toISOString());
-    if (invite) cloud.db.prepare(`UPDATE organization_invites SET status = 'pending' WHERE code = ?`).run(invite.code);
+    askToJoin(cloud, org, caller, sent, invite);
     return { ok: true, ...answer, pending: true };
   }
   admit(cloud, org, { ...caller, name: sent.name }, invite?.it ? 'it' : '');
   if (invite) spend(cloud, invite.code, caller.installId);
   return { ok: true, ...answer, claimed: 'claimed' };
+}
+
+/** Leaves a request that an administrator answers; the invite waits with it. */
+function askToJoin(cloud: Cloud, org: OrgRow, caller: Caller, { name, code: by }: Join, invite: InviteRow | undefined): void {
+  withdraw(cloud, caller, org);
+  cloud.db
+    .prepare('INSERT INTO organization_requests (orgId, installId, email, name, code, invite, requestedAt) VALUES (?, ?, ?, ?, ?, ?, ?)')
+    .run(org.id, caller.installId, caller.email, name, by, invite?.code ?? '', new Date(cloud.now()).toISOString());
+  if (invite) cloud.db.prepare(`UPDATE organization_invites SET status = 'pending' WHERE code = ?`).run(invite.code);
 }
 
 /** Who comes in somewhere, or asks with another code, is done with what they asked before. Their invite opens again. */

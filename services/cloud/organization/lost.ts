@@ -89,22 +89,32 @@ interface Marked {
 }
 function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
   const standing = administrator(cloud, sent.orgId, caller);
-  const { org, members, self } = standing;
+  return sent.cancel ? takeBack(cloud, standing, sent.lost) : markLost(cloud, standing, sent);
+}
+
+type Standing = ReturnType<typeof administrator>;
+
+/** A computer that was found is that of a deactivated member. */
+function takeBack(cloud: Cloud, standing: Standing, installId: string): object {
+  const { id } = standing.org;
+  const marked = lostOf(cloud, id).find((one) => one.installId === installId);
+  if (!marked) throw new Refusal(404, 'That computer is not marked lost any more.');
+  if (marked.erasedAt) throw new Refusal(409, 'That computer has erased itself already.');
+  cloud.db.prepare('DELETE FROM organization_lost WHERE nonce = ?').run(marked.nonce);
+  deactivated(cloud, standing, installId, rulesOf(cloud, id).security.offboard ?? 'release');
+  return { ok: true };
+}
+
+/** Ends the seat of a lost computer and orders it to erase itself; `handTo` is the one that takes its place. */
+function markLost(cloud: Cloud, { org, members, self }: Standing, { lost, handTo }: Marked): object {
   const { db } = cloud;
-  const before = lostOf(cloud, org.id).find(({ installId }) => installId === sent.lost);
-  if (sent.cancel) {
-    if (!before) throw new Refusal(404, 'That computer is not marked lost any more.');
-    if (before.erasedAt) throw new Refusal(409, 'That computer has erased itself already.');
-    db.prepare('DELETE FROM organization_lost WHERE nonce = ?').run(before.nonce);
-    deactivated(cloud, standing, sent.lost, rulesOf(cloud, org.id).security.offboard ?? 'release');
-    return { ok: true };
-  }
-  const member = members.find(({ installId }) => installId === sent.lost);
+  const member = members.find(({ installId }) => installId === lost);
   if (!member) throw new Refusal(404, 'That person is not in your organization any more.');
   if (member === self) throw new Refusal(409, 'You can’t mark the computer lost at which you sit.');
-  const heir = members.find(({ installId }) => installId === sent.handTo);
-  if (sent.handTo && (heir?.status !== 'active' || heir === member))
+  const heir = members.find(({ installId }) => installId === handTo);
+  if (handTo && (heir?.status !== 'active' || heir === member))
     throw new Refusal(409, 'The new computer must be an active member of your organization.');
+  const before = lostOf(cloud, org.id).find(({ installId }) => installId === lost);
 
   db.prepare("UPDATE organization_members SET status = 'inactive' WHERE orgId = ? AND installId = ?").run(org.id, member.installId);
   if (org.hub === member.installId) db.prepare("UPDATE organizations SET hub = '' WHERE id = ?").run(org.id);

@@ -88,6 +88,14 @@ function isTakenOff({ db }: Cloud, { room, device }: Reader, ref: string): boole
   return db.prepare(sql).get({ room: room.token, ref, device }) !== undefined;
 }
 
+async function checkPassword(cloud: Cloud, room: Room, password: string | null | undefined, from: string): Promise<void> {
+  if (password && (await knowsPassword(cloud, room, password, from))) return;
+  const why = password
+    ? 'That password no longer opens this room. Load the page again to enter the new one.'
+    : 'This room needs a password first.';
+  throw new Refusal(401, why, { needPassword: true });
+}
+
 async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<Reader> {
   const room = liveRoom(cloud, sent.room);
   const isOwner = sameSecret(sent.pk ?? '', room.previewKey);
@@ -104,15 +112,8 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
   if (isOwner) return reader;
   if (!signedIn && !viewer && isTakenOff(cloud, reader, ref)) throw new Refusal(403, 'You are not on this page any more.', { gone: true });
 
-  const isLetIn =
-    signedIn ||
-    (invited && holdsLink(cloud, reader)) ||
-    !room.password ||
-    (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
-  const toldWhy = sent.password
-    ? 'That password no longer opens this room. Load the page again to enter the new one.'
-    : 'This room needs a password first.';
-  if (!isLetIn) throw new Refusal(401, toldWhy, { needPassword: true });
+  const isKnown = Boolean(signedIn) || (invited !== undefined && holdsLink(cloud, reader));
+  if (!isKnown && room.password) await checkPassword(cloud, room, sent.password, from);
   // It may have been taken down while the password was worked out.
   if (closesAt(liveRoom(cloud, room.token)) < cloud.now()) {
     const { title, sharedBy } = payloadOf(cloud, room);
