@@ -435,10 +435,12 @@ test('words copied from a dark web page or a document keep their emphasis and co
     'color: rgb(230, 230, 230); background-color: rgb(20, 20, 24); font-family: Georgia; font-size: 16px; width: 1400px; white-space: pre';
   const words = '<b>Cold</b> <i class="card" style="color: rgb(192, 0, 0)">news</i>';
   const pictures = '<img src="https://a.example/i.png" width="2400" height="1600"><img src="https://a.example/seen" width="1" height="1">';
-  const body = await pasted(`<div style="${page}">${words}${pictures}<img src="file:///C:/clip_image002.png"></div>`);
+  const body = await pasted(
+    `<div style="${page}">${words}${pictures}<img src="file:///C:/clip_image002.png"><img data-blocked-src="https://a.example/logo.png"></div>`,
+  );
   expect(body.innerHTML).toContain('<b>Cold</b> <i style="color: rgb(192, 0, 0)');
   expect(body.innerHTML).not.toMatch(/background|Georgia|1400|white-space|class=/);
-  expect([...body.querySelectorAll('img')].map((picture) => picture.getAttributeNames())).toEqual([['src', 'width']]);
+  expect([...body.querySelectorAll('img')].map((picture) => picture.getAttributeNames())).toEqual([['src', 'width'], ['data-blocked-src']]);
   expect(toasts()).toContain('The pictures did not come along');
 });
 

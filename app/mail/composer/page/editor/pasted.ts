@@ -32,7 +32,7 @@ function joinFact(name: Element): void {
 /** The marks by which another page finds its parts mean something else in this one. Somebody's signature becomes words of this mail. */
 function forgetPage(element: Element): void {
   for (const name of element.getAttributeNames())
-    if (/^(?:class|id|role|tabindex|title|aria-|data-(?!zv))/.test(name)) element.removeAttribute(name);
+    if (/^(?:class|id|role|tabindex|title|aria-|data-(?!zv|blocked))/.test(name)) element.removeAttribute(name);
 }
 
 function lastBlock(body: HTMLElement): Element | null {
@@ -135,7 +135,8 @@ function fitPicture(picture: HTMLImageElement): void {
   const [width = 0, height = 0] = ['width', 'height'].map((side) => Number.parseFloat(picture.getAttribute(side) ?? ''));
   const isCounter = width === 1 || height === 1;
   // A picture among another program's own files would reach no reader.
-  if (isCounter || !/^(?:https?|data|cid|blob):|^\//i.test(picture.getAttribute('src') ?? '')) return picture.remove();
+  const address = picture.dataset['blockedSrc'] ?? picture.getAttribute('src') ?? '';
+  if (isCounter || !/^(?:https?|data|cid|blob):|^\//i.test(address)) return picture.remove();
   if (!(width > widest || Number.parseFloat(picture.style.width) > widest)) return;
   picture.removeAttribute('height');
   picture.removeAttribute('style');
