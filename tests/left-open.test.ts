@@ -50,3 +50,24 @@ test('a tab that was left open while the app was started anew is let in with the
   await page.goto(await app.server.invite());
   await notice.waitFor({ state: 'detached', timeout: 12_000 });
 });
+
+test('a window that stood open while the app was updated is loaded anew, but not while something is typed', async () => {
+  await using app = await startApp({ companies: 5 });
+  const page = await app.open();
+  await button(page, 'Companies').click();
+  await page.getByRole('grid', { name: 'Companies' }).getByText('Marsvik Seafood').click();
+  await page.getByRole('textbox', { name: 'Add a note' }).fill('Wants three loggers');
+  await page.evaluate('window.isOld = true');
+  const entry = await page.evaluate<string>(`document.querySelector('script[type=module][src]').src`);
+  const gone = (): Promise<unknown> => page.waitForResponse((answer) => answer.url() === entry && answer.status() === 404);
+  const update = async (): Promise<void> => {
+    await page.route(entry, (route) => route.fulfill({ status: 404 }), { times: 1 });
+    await Promise.all([gone(), app.restart()]);
+  };
+  await update();
+  expect(await page.getByRole('textbox', { name: 'Add a note' }).inputValue()).toBe('Wants three loggers');
+  await page.getByRole('textbox', { name: 'Add a note' }).fill('');
+  await update();
+  await expect.poll(() => page.evaluate('window.isOld').catch(() => true)).toBeUndefined();
+  await page.getByRole('heading', { name: 'Marsvik Seafood', level: 1 }).waitFor();
+});

@@ -1,6 +1,7 @@
 import type { ServerEvent } from '#core/shared/events.ts';
 import { serverFound, serverLost } from './away.ts';
 import { on } from './handlers.ts';
+import { followUpdate } from './follow-update.ts';
 import { dropSharedReads } from './shared-reads.ts';
 import { completePage, isWhole } from './whole-page.ts';
 
@@ -56,6 +57,7 @@ function opened(): void {
     dropSharedReads();
     on._zvDataChanged({ '*': 1 });
     serverFound();
+    void followUpdate();
   }
   openedBefore = true;
 }

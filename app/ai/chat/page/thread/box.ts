@@ -1,6 +1,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 
 /** The one chat of a window: its messages over its box. The home page keeps it, the dock borrows both parts. */
 export function _dashChatHtml(): Html {
@@ -35,6 +36,11 @@ const begun = new Map<string, string>();
 let receiver = '';
 /** Receives what is typed among the conversations, before one of them is chosen. */
 export const nobodyYet = 'nobody yet';
+
+asksBeforeLeaving(() => {
+  const elsewhere = [...begun].flatMap(([to, text]) => (to === receiver ? [] : text));
+  return [chatBox()?.value, ...elsewhere].some((text) => text?.trim());
+});
 
 /** Readies the box for a person, by the id of their conversation; without one for the app itself, in all its other views. */
 export function _dashWriteTo(next = ''): void {

@@ -1,11 +1,13 @@
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { button, icon, iconButton } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 
 /** Lines that were begun and not saved yet, by record: whoever looks something up elsewhere finds theirs again. */
 const begun = new Map<string, string>();
+asksBeforeLeaving(() => begun.size > 0);
 
 /** In the head of the history: a line to begin a note in, the log of a call, and the filters. */
 export function historyHead({ type, id }: CardContext): Html {
