@@ -22,6 +22,7 @@ import { listenOnLan } from './lan/listen.ts';
 import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
+import { makeGiveBack } from './perf/give-back.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
 import { holdPort } from './port/hold.ts';
@@ -112,6 +113,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       const guard = app.use(memGuard);
       guard.register('kept reads', undefined, app.store.dropKept);
       app.every('the memory guard', guardEveryMs, guard.tick);
+      app.every('memory that nobody needs', guardEveryMs, makeGiveBack());
       followTimeZone(app);
     },
   };
