@@ -22,20 +22,9 @@ import { dueAt, stepAt } from './step.ts';
 import { flushCancel } from './cloud.ts';
 import { logSent } from './sent.ts';
 import { sendStep } from './deliver.ts';
-import {
-  followReaders,
-  keepTexts,
-  lettersFor,
-  recall,
-  startStatus,
-  stopTrack,
-  summarise,
-  takeBack,
-  takeLetters,
-  textsOf,
-  trackOf,
-  type Letters,
-} from './write.ts';
+import { lettersFor, type Letters } from './letters.ts';
+import { keepTexts, summarise, textsOf } from './texts.ts';
+import { followReaders, recall, startStatus, stopTrack, takeBack, takeLetters, trackOf } from './tracks.ts';
 import { campaignTurns, passSoon } from './turns.ts';
 import { change, eligible, notEligible, people, sectionsFor, world } from './world.ts';
 

@@ -5,7 +5,7 @@ import { ownName } from '#core/shared/self.ts';
 import { _seqCloud, teamMail } from '#outreach/tracking/server/door.ts';
 import type { QueueFate } from '#outreach/tracking/shared/hosted.ts';
 import type { Campaign, Step } from '../shared/campaign.ts';
-import { recall } from './write.ts';
+import { recall } from './tracks.ts';
 import { change } from './world.ts';
 import { thisRun, hourMs, iso, type Place, changeStep, canLeave, aboutOf, prepared, tracks, went } from './step.ts';
 

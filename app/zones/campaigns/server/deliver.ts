@@ -9,7 +9,7 @@ import { claimJudge } from '#outreach/sequences/server/door.ts';
 import { cutShort } from '#outreach/sequences/shared/scheduled-email.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import type { Step, Via } from '../shared/campaign.ts';
-import { recall } from './write.ts';
+import { recall } from './tracks.ts';
 import { change } from './world.ts';
 import { thisRun, iso, type Place, changeStep, canLeave, aboutOf, prepared, tracks, went } from './step.ts';
 

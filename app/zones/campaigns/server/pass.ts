@@ -22,20 +22,9 @@ import { logSent } from './sent.ts';
 import { sendStep, settleEarlier } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
-import {
-  followReaders,
-  keepTexts,
-  lettersFor,
-  recall,
-  skipFor,
-  startStatus,
-  stopTrack,
-  summarise,
-  takeBack,
-  takeLetters,
-  textsOf,
-  trackOf,
-} from './write.ts';
+import { lettersFor, skipFor } from './letters.ts';
+import { keepTexts, summarise, textsOf } from './texts.ts';
+import { followReaders, recall, startStatus, stopTrack, takeBack, takeLetters, trackOf } from './tracks.ts';
 import { accountOf, change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;

@@ -7,7 +7,9 @@ import { campaignId, type Campaign, type StartOptions, type Track } from '../sha
 import { isLens } from '../shared/plan.ts';
 import { flushCancel } from './cloud.ts';
 import { scanCase, scanSignals } from './signals.ts';
-import { keepTexts, lettersFor, stopTrack, summarise, takeBack, takeLetters, textsOf, trackOf, type Letters, type Texts } from './write.ts';
+import { lettersFor, type Letters } from './letters.ts';
+import { keepTexts, summarise, textsOf, type Texts } from './texts.ts';
+import { stopTrack, takeBack, takeLetters, trackOf } from './tracks.ts';
 import { campaignTurns, passSoon } from './turns.ts';
 import { change, eligible, notEligible, people, world, type World } from './world.ts';
 import { campaignOf, changed, refusal, titleOf, type Changed } from './campaigns.ts';
