@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { fails, scriptAi, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
 import { buildMemory, memoryAsk, memorySearch, memoryStatus, type MemoryJob } from '../shared/memory.ts';
 import { memoryBuilds, type BuildOptions } from './build.ts';
+import { memRoute } from './embedding.ts';
 import { _draftShelf, _recall, transcriptJobs } from './door.ts';
 import { accountOf } from './draft-shelf.ts';
 import { teamRows } from './sources.ts';
@@ -164,6 +165,11 @@ test('mail from before its account was known is recalled for it after the next b
   const { thisAccount } = await app.use(_recall)({ question: 'saithe', companyId: 'co-5' });
   expect(thisAccount).toMatchObject([{ refId: 'm5', company: 'Skua' }]);
   await Promise.all([app.store.remove('email', 'm5'), app.store.remove('company', 'co-5')]);
+});
+
+test('memory names a key only where there is one', () => {
+  const whys = [{ aiProvider: 'anthropic' }, { aiProvider: 'openai', aiApiKey: 'k' }].map((config) => memRoute(config).why);
+  expect(whys).toEqual([expect.stringContaining('needs an OpenAI key'), expect.stringContaining('with your key')]);
 });
 
 test('in local mode nothing leaves, and the index outlives a model that is stopped', async () => {
