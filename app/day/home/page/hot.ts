@@ -3,6 +3,8 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { clearHot, hotList, type HotPerson } from '#outreach/automations/shared/routes.ts';
 
 const mostShown = 10;
@@ -15,7 +17,10 @@ function hotChip({ type, id, name, email, company, hotReason }: HotPerson): Html
   </span>`;
 }
 
+let shown: readonly HotPerson[] = [];
+
 export function _dashRenderHot(hot: readonly HotPerson[]): void {
+  shown = hot;
   const strip = document.getElementById('dashHotList');
   if (!strip) return;
   strip.hidden = !hot.length;
@@ -27,8 +32,18 @@ export async function _dashLoadHot(): Promise<void> {
   if (answer.ok) _dashRenderHot(answer.hot);
 }
 
+async function markAgain({ type, id, hotAt, hotReason }: HotPerson): Promise<void> {
+  const answer = await ask(saveRecord, { type, record: { id, hot: true, hotAt, hotReason }, existing: true });
+  if (!answer.ok) showToast({ kind: 'error', title: 'Could not bring it back', msg: answer.error });
+  await _dashLoadHot();
+}
+
+/** Its cross is small, and stands right beside the name. */
 export async function _dashHotDismiss(type: HotPerson['type'], id: string): Promise<void> {
+  const person = shown.find((one) => one.type === type && one.id === id);
   const cleared = await ask(clearHot, { type, id });
-  if (cleared.ok) await _dashLoadHot();
-  else showToast({ kind: 'error', title: 'Could not clear it', msg: cleared.error });
+  if (!cleared.ok) return void showToast({ kind: 'error', title: 'Could not clear it', msg: cleared.error });
+  if (person)
+    offerUndo({ kind: 'info', title: `${person.name || person.email || 'Someone'} is not hot any more` }, () => markAgain(person));
+  await _dashLoadHot();
 }

@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { choicesOf } from '#book/record-page/shared/field-choices.ts';
@@ -193,5 +194,15 @@ export async function _ccBlockMove(_control: Element, cardId: string, blockId: s
 
 /** Takes a line off the card; its values stay on the records. */
 export async function _ccBlockRemove(_control: Element, cardId: string, blockId: string): Promise<void> {
-  if (openType()) await changeBlocks(openType(), cardId, (blocks) => blocks.filter((block) => block && block.id !== blockId));
+  const type = openType();
+  if (!type) return;
+  let at = -1;
+  let taken: Block | undefined;
+  const isOff = await changeBlocks(type, cardId, (blocks) => {
+    at = blocks.findIndex((block) => block?.id === blockId);
+    taken = blocks[at];
+    return blocks.filter((block) => block && block !== taken);
+  });
+  const putBack = (): Promise<boolean> => changeBlocks(type, cardId, (blocks) => taken && blocks.toSpliced(at, 0, taken));
+  if (isOff && taken) offerUndo({ kind: 'info', title: `${taken.label || 'The field'} was taken off this card` }, putBack);
 }

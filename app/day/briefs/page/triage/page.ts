@@ -153,8 +153,9 @@ export async function _triageBulk(action: 'done' | 'delete'): Promise<void> {
   const answer = await ask(settleReplies, { ids, action });
   if (!answer.ok) return failed('Bulk action failed', answer.error);
   const { updated, missing } = answer;
-  const title = action === 'delete' ? `Deleted ${updated}` : `Marked done: ${updated}`;
-  showToast({ kind: 'success', title, ...(missing && { msg: `${missing} could not be found` }) });
+  const more = missing ? { msg: `${missing} could not be found` } : {};
+  if (action === 'delete') showToast({ kind: 'success', title: `Deleted ${updated}`, ...more });
+  else _replySayDone(ids, { title: `Marked done: ${updated}`, ...more }, _triageRenderPage);
   _triageSel.clear();
   await _triageRenderPage();
 }
