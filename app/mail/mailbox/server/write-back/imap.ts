@@ -114,7 +114,7 @@ async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: s
       for (const { id } of own) there.add(id);
       for (const [home, alike] of Map.groupBy(own, ({ imapBefore, dir }) => String(imapBefore || (dir === 'out' ? '\\Sent' : 'INBOX')))) {
         const uids = new Map(alike.map(({ id, imapUid }) => [Number(imapUid), id]));
-        await writeTo(app, client, folder, action, uids, home);
+        await writeTo(app, client, { folder, action, uids, home });
       }
     } finally {
       lock.release();
@@ -123,34 +123,32 @@ async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: s
   return rows.flatMap(({ id }) => (there.has(id) ? [] : id));
 }
 
-/** `home` is where the mails belong when they come back from the trash: a folder, or `\Sent` for the one with that use. */
-async function writeTo(
-  app: App,
-  client: ImapFlow,
-  folder: string,
-  action: MailAction,
-  uids: Map<number, string>,
-  home: string,
-): Promise<void> {
-  const range = [...uids.keys()].join();
+/** Mails of one folder to which the same is done. */
+interface Alike {
+  folder: string;
+  action: MailAction;
+  /** Their ids, by their numbers in the folder. */
+  uids: ReadonlyMap<number, string>;
+  /** Where they belong when they come back from the trash: a folder, or `\Sent` for the one with that use. */
+  home: string;
+}
+
+async function writeTo(app: App, client: ImapFlow, mails: Alike): Promise<void> {
+  const { folder, action, uids } = mails;
   // On Gmail a message in a folder of the user's own may be in the inbox too.
   const useLabels = folder !== 'INBOX' && action in labels && client.capabilities.has('X-GM-EXT-1');
   const [change, flag] = (useLabels ? labels[action] : flags[action]) ?? [];
   if (change) {
-    const isDone = await client[change === 'add' ? 'messageFlagsAdd' : 'messageFlagsRemove'](range, [flag!], { uid: true, useLabels });
-    if (!isDone) throw new Error(refusal);
-  } else
-    await moveTo(
-      app,
-      client,
-      await destinationOf(client, folder, action, home),
-      uids,
-      action === 'delete' || action === 'spam' ? { imapBefore: folder } : {},
-    );
+    const write = change === 'add' ? 'messageFlagsAdd' : 'messageFlagsRemove';
+    if (!(await client[write]([...uids.keys()].join(), [flag!], { uid: true, useLabels }))) throw new Error(refusal);
+    return;
+  }
+  const destination = await destinationOf(client, mails);
+  if (destination) await moveTo(app, client, mails, destination);
 }
 
 /** Nothing where the message stays: one that lies in a folder of the user's own is out of the inbox already. */
-async function destinationOf(client: ImapFlow, folder: string, action: MailAction, home: string): Promise<string | undefined> {
+async function destinationOf(client: ImapFlow, { folder, action, home }: Alike): Promise<string | undefined> {
   const folders = await _imapListFolders(client);
   // A mailbox without such a folder gets one, as from other mail programs.
   const placeFor = async (use: '\\Archive' | '\\Trash' | '\\Junk'): Promise<string> =>
@@ -170,19 +168,13 @@ async function destinationOf(client: ImapFlow, folder: string, action: MailActio
 }
 
 /** A moved message has a new number, by which the next action finds it; without one, as some servers tell none, it is looked for. */
-async function moveTo(
-  { store }: App,
-  client: ImapFlow,
-  to: string | undefined,
-  uids: Map<number, string>,
-  more: { imapBefore?: string },
-): Promise<void> {
-  if (!to) return;
+async function moveTo({ store }: App, client: ImapFlow, { folder, action, uids }: Alike, to: string): Promise<void> {
   const moved = await client.messageMove([...uids.keys()].join(), to, { uid: true });
   if (!moved) throw new Error(refusal);
   const validity = moved.uidValidity ? { imapValidity: String(moved.uidValidity) } : {};
-  for (const [before, id] of uids) {
-    const handle = { imapUid: moved.uidMap?.get(before) ?? '', imapMailbox: to, ...validity, ...more };
+  const before = action === 'delete' || action === 'spam' ? { imapBefore: folder } : {};
+  for (const [uid, id] of uids) {
+    const handle = { imapUid: moved.uidMap?.get(uid) ?? '', imapMailbox: to, ...validity, ...before };
     await store.patch('email', id, handle, { actor: 'sync' });
   }
 }
