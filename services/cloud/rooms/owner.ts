@@ -230,8 +230,11 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
   const { db } = cloud;
   const found = findRoom(cloud, room);
   const publishers = new Set(found && publishersOf(cloud, found));
-  /** Of those whom a request names, the ones who publish the page hear of it anyway. */
-  const asRead = ({ to, ...act }: Act): Act => ({ ...act, ...(to && { to: to.filter((one) => !publishers.has(one.toLowerCase())) }) });
+  /** Where several publish a page, each of them hears of a request anyway, whomever it names. */
+  const asRead = ({ to, ...act }: Act): Act => {
+    const named = publishers.size > 1 ? to?.filter((one) => !publishers.has(one.toLowerCase())) : to;
+    return { ...act, ...(named && { to: named }) };
+  };
   if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) sharedRoom(cloud, caller, room);
   const texts = db
     .prepare('SELECT act FROM room_acts WHERE room = ? AND at > ? ORDER BY at LIMIT ?')
