@@ -50,6 +50,7 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   await people.getByText('olu@corvane.example').waitFor();
   await picture('pz5');
   await people.getByRole('button', { name: /^Take Olu Ade off/ }).click();
+  await page.getByRole('button', { name: 'Take off', exact: true }).click();
   await page.getByText('Their link no longer opens it.').waitFor();
 
   // Whoever went elsewhere while the page went up stays there.

@@ -1,7 +1,4 @@
 export { _zvBusSend } from './bus.ts';
-export { _composeMinimize, _composeMinimizeInline, _composeRestore, _zvDockOpenDraft } from './composer/minimise.ts';
-export { _composeGoBig } from './composer/size.ts';
-export { _zvComposePopOut, _zvComposeReplyPopOut } from './composer/window.ts';
 export { _zvBusOpen, _zvHandOff, _zvRouteOpen, _zvWinArm } from './open-here.ts';
 export { _zvComposeFrame, _zvInboxFrame, _zvSplitFrame, _zvWinFrame } from './opened-as.ts';
 export { _zvPageToContacts } from './page-chips.ts';

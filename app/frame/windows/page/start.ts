@@ -7,7 +7,6 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { followPages, panelAdded, panelOf, shownPanel } from '#core/page/panels.ts';
 import { completePage } from '#core/page/whole-page.ts';
 import { announce, joinBus } from './bus.ts';
-import { composerOptions } from './composer/window.ts';
 import { drawPageChips } from './page-chips.ts';
 import { _zvBusOpen, _zvWinArm, comeForward, sendOpensAway } from './open-here.ts';
 import { _zvWinFrame, here, recordName } from './opened-as.ts';
@@ -59,7 +58,7 @@ async function openFirst(): Promise<void> {
 async function openComposer(given: { to: string; reply: string }): Promise<void> {
   document.title = 'New email — zovira';
   try {
-    await Promise.all([completePage(), on._zvCfgEnsure()]);
+    const [{ composerOptions }] = await Promise.all([import('./composer/window.ts'), completePage(), on._zvCfgEnsure()]);
     const options = composerOptions(given);
     await on._mailCompose(options);
     if (options.title && !isCovered()) document.title = `${options.title} — zovira`;
