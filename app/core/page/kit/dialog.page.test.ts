@@ -35,8 +35,8 @@ test('whoever leaves a dialog by Escape is back at its button, also where the pa
   draw();
   page.querySelector<HTMLElement>('[aria-label]')!.focus();
   openDialog({ title: 'Customize', body: name, closed: () => setTimeout(draw, 50) });
-  await userEvent.keyboard('{Escape}');
   const before = page.lastElementChild;
+  await userEvent.keyboard('{Escape}');
   await expect.poll(() => before?.isConnected).toBe(false);
   await expect.poll(() => document.activeElement).toBe(page.lastElementChild);
   page.remove();
