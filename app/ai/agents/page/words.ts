@@ -1,9 +1,10 @@
 import { html, type Html } from '#core/page/html.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Proposal } from '../shared/proposal.ts';
 import type { Rollup } from '../shared/runs.ts';
 
-const clock = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
+const clock = localFormat('en-US', { hour: 'numeric', minute: '2-digit' });
 
 /** How long ago the agents did something; empty for a time that can't be read. */
 export function agentsAgo(at: string | undefined): string {

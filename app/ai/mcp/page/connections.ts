@@ -8,6 +8,7 @@ import { _zvAskModal, _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import {
   connectEntry,
   connectionList,
@@ -25,7 +26,7 @@ import { cdRow } from './claude-desktop.ts';
 export let _connState: Connections | undefined;
 
 const origins: Record<string, string> = { catalog: 'From the list', 'claude-desktop': 'From Claude Desktop', manual: 'Added by hand' };
-const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const when = localFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 function pulseOf({ enabled, running, tools }: Pick<ServerStatus, 'enabled' | 'running' | 'tools'>): string {
   if (!enabled) return 'Switched off';

@@ -12,6 +12,7 @@ import { unread } from '#core/page/unread-card.ts';
 import { capital } from '#core/shared/capital.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -44,7 +45,7 @@ const filters: { [Key in List]: TimelineFilter } = { contact: 'all', company: 'a
 /** What each list drew last, so that a filter or a fold needs no request. */
 const drawn: { [Key in List]: readonly Entry[] } = { contact: [], company: [], rollup: [] };
 const _expandedNotes = new Set<string>();
-const moment = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: '2-digit', minute: '2-digit' });
+const moment = localFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: '2-digit', minute: '2-digit' });
 
 export async function _fetchEmailNotesForContact(contactId: string, email = ''): Promise<Entry[]> {
   const answer = contactId || email ? await ask(sendsForContact, contactId ? { contactId } : { email }) : undefined;

@@ -12,9 +12,21 @@ export function _cfDayOf(cell: string): string {
 
 const quarterHour = 900_000;
 const days = new Map<number, string>();
+/** When it was last looked where the computer is, and the time zone there. */
+const here = { at: 0, zone: '' };
+
+/** On a journey the days begin and end at other times than at home. */
+function forgetDaysOfElsewhere(): void {
+  const now = Date.now();
+  if (Math.abs(now - here.at) < 60_000) return;
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  if (timeZone !== here.zone) days.clear();
+  Object.assign(here, { at: now, zone: timeZone });
+}
 
 /** A list asks this of every row; no day begins within a quarter of an hour, so few different answers are worked out. */
 function dayAt(instant: number): string {
+  forgetDaysOfElsewhere();
   const quarter = Math.floor(instant / quarterHour);
   let day = days.get(quarter);
   if (day === undefined) {

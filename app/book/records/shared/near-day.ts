@@ -1,4 +1,4 @@
-import { localFormat } from './local-format.ts';
+import { localFormat, type LocalFormat } from './local-format.ts';
 
 const dayOnly = localFormat('en', { month: 'short', day: 'numeric' });
 const withYear = localFormat('en', { month: 'short', day: 'numeric', year: 'numeric' });
@@ -13,7 +13,7 @@ export function nearDay(when: unknown, now: Date = new Date()): string {
 }
 
 /** A time in this form, and a bare day as the day that it is: it has no hour to tell. Empty for neither. */
-export function dayOrMoment(written: string | undefined, form: Intl.DateTimeFormat): string {
+export function dayOrMoment(written: string | undefined, form: LocalFormat): string {
   const at = Date.parse(written ?? '');
   return Number.isNaN(at) || written?.length === 10 ? nearDay(written) : form.format(at);
 }

@@ -9,6 +9,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { localFormat, type LocalFormat } from '#book/records/shared/local-format.ts';
 import * as routes from '../shared/routes.ts';
 import { normalCode } from './first-org.ts';
 
@@ -170,7 +171,7 @@ function whatHappened({ kind, entityRef, payload }: routes.TeamEvent): string {
 }
 
 const tones: Record<string, string> = { note: 'ok', contact_new: 'accent', stage_change: 'soon', stop_signal: 'late' };
-export const time: Intl.DateTimeFormat = new Intl.DateTimeFormat(undefined, {
+export const time: LocalFormat = localFormat(undefined, {
   month: 'short',
   day: 'numeric',
   hour: 'numeric',

@@ -5,10 +5,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, figure, openTable, pageHead, rowsOf, type Column } from '#core/page/kit.ts';
 import { showTogether } from '#core/page/show-together.ts';
 import { outboundLog, type EgressEntry } from '#core/shared/outbound.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import './screens.ts';
 import { _zvPrivacyMount } from './requests.ts';
 
-const words = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', second: '2-digit' });
+const words = localFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', second: '2-digit' });
 const figures = new Intl.NumberFormat();
 
 function outcome({ status, error }: EgressEntry): Html {

@@ -4,12 +4,13 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type AddedAgain, allowPerson, type ListedRequest, privacyStatus } from '../shared/privacy.ts';
 import { _zvPrivacyDue, retentionForm } from './due.ts';
 import { note } from './parts.ts';
 
-const when = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const when = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 const kinds: Record<ListedRequest['kind'], string> = { export: 'Copy saved', erase: 'Erased', retention: 'Erased after the period' };
 
 function cardHtml(): Html {

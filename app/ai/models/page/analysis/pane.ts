@@ -6,12 +6,13 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { _aiAnswerHtml } from '../answer.ts';
 import type { Entry } from '../../shared/analyses.ts';
 import { accountId } from './draft.ts';
 import { peopleIn } from './people.ts';
 
-const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
+const times = localFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 export function timeOf({ createdAt, date }: Note): string {
   return createdAt || date || '';

@@ -4,6 +4,7 @@ import { drawInto, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { backupSettings, includeSynced, saveBackupSettings, type BackupSchedule, type BackupSettings } from '../../shared/routes.ts';
 
 const choices: { value: BackupSchedule; label: string }[] = [
@@ -12,7 +13,7 @@ const choices: { value: BackupSchedule; label: string }[] = [
   { value: 'weekly', label: 'Every week' },
   { value: 'everyN', label: 'Every few days' },
 ];
-const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const time = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 const given = () => ({
   schedule: (typed('bkSchedule') || 'off') as BackupSchedule,

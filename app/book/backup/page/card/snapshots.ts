@@ -4,12 +4,13 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { restoreFile, restoreUpload, snapshotList, snapshotNow, type SnapshotFile, type Staged } from '../../shared/routes.ts';
 import { whileStaged } from '../staged-notice.ts';
 import { _bkLoadSchedule } from './schedule.ts';
 
 const status = 'bkStatus';
-const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
+const time = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
 const kilobytes = (bytes: number): string => `${Math.round(bytes / 1024).toLocaleString()} KB`;
 const withSettings = (): boolean => document.querySelector<HTMLInputElement>('#bkRestoreCfg')?.checked ?? true;
 

@@ -7,6 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { activityList, createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
@@ -23,7 +24,7 @@ declare module '#core/page/sections.ts' {
 }
 
 const section = 'opp_activity';
-const moment = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const moment = localFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 /** When it was done, or is to be done: `date` is when it was written down. */
 function whenOf(activity: Activity): string {

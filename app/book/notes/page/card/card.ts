@@ -4,6 +4,7 @@ import { button, chip, empty } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { _zvNoteBucket, type HistoryRow, type RowKind } from '../../shared/row.ts';
 import { contextOf, keepHistory } from './cache.ts';
 import { detailOf } from './detail.ts';
@@ -62,7 +63,7 @@ function filterBar(rows: readonly HistoryRow[], { view, kind, filtering }: Befor
   </div>`;
 }
 
-const month = new Intl.DateTimeFormat('en', { month: 'long', year: 'numeric' });
+const month = localFormat('en', { month: 'long', year: 'numeric' });
 
 function monthHead(time: number): Html {
   const name = month.format(time);

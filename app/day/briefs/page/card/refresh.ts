@@ -5,12 +5,13 @@ import { html, type Html } from '#core/page/html.ts';
 import { _zvFooterDone, _zvFooterPin } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { briefStatus, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
 
 const [minute, hour, day] = [60_000, 3_600_000, 86_400_000];
-const shortDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
-const exact = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const shortDay = localFormat(undefined, { month: 'short', day: 'numeric' });
+const exact = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 /** How long ago a time is, in words. */
 export function _briefAgo(iso: string): string {

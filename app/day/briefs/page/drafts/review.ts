@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, openMenu, textArea } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import {
   discardDraft,
   readBriefDraft,
@@ -246,7 +247,7 @@ export function _briefVariantUse(index: number): void {
   showToast({ kind: 'success', title: 'Variant applied', msg: 'Review, then Save & send or Schedule.' });
 }
 
-const moment = new Intl.DateTimeFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const moment = localFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 /** Good times to be read: later today, and the coming mornings. */
 function sendTimes(now: Date): { label: string; d: Date }[] {

@@ -7,6 +7,7 @@ import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import {
   type DraftRow,
@@ -119,7 +120,7 @@ function waitingReplies(): Html | '' {
   return card({ title: 'Replies waiting on you', count: replies.total, actions: all, body: lines });
 }
 
-const day = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+const day = localFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
 
 export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
   const { today, meetings, hot, stalling, drafts, linkedin, bizIdeas, summary = {} } = brief;

@@ -9,6 +9,7 @@ import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import {
   draftReply,
   optOutSender,
@@ -28,7 +29,7 @@ export const _triageSel: Set<string> = new Set();
 
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 const [minute, hour, day] = [60_000, 3_600_000, 86_400_000];
-const longAgo = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
+const longAgo = localFormat(undefined, { month: 'short', day: 'numeric' });
 
 /** How long ago a reply came. */
 export function _triageDateFmt(iso: string): string {

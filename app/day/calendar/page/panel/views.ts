@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, row, partHead } from '#core/page/kit.ts';
 import { fillRows, lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import type { ShownFeed } from '../../shared/feeds.ts';
 import { _ACT_MO, _ACT_WD, _actDateKeyLocal, _actFmtTime, daysAfter, daysAround, dayTitle, monthAndDay } from './days.ts';
 import { _actBucket, _actState, _actVisible, type DayEntry, ownSource } from './entries.ts';
@@ -70,7 +71,7 @@ export function _actRenderMonth(): void {
   );
 }
 
-const dayOfYear = new Intl.DateTimeFormat('en', { dateStyle: 'medium' });
+const dayOfYear = localFormat('en', { dateStyle: 'medium' });
 
 /** With two years to name, the months are short: the heading must keep its line. */
 function weekWords(start: Date, end: Date): string {

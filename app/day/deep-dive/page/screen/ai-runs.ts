@@ -12,6 +12,7 @@ import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { sentencesOf } from '#book/notes/shared/sentence-end.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -38,7 +39,7 @@ export function _ddAiPromptsHtml(): Html {
   return html`${partHead({ title: 'AI prompts' })}${_ddState.aiPrompts.map(one)}`;
 }
 
-const shortTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const shortTime = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 export function _ddResultCard(run: Note, isOpen: boolean): Html {
   const at = Date.parse(timeOf(run));

@@ -8,6 +8,7 @@ import { button, empty, iconButton, row, partHead, tryAgain } from '#core/page/k
 import { showToast } from '#core/page/toast.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { deleteReport, reportPdf, savedReport, savedReports, type ListedReport, writeReport } from '../../shared/report.ts';
 import { _ddState } from '../state.ts';
 import { _ddEngineOpts } from './compose.ts';
@@ -87,7 +88,7 @@ export async function _ddEmailReportHtml(): Promise<void> {
   await on._mailCompose(_ddEngineOpts({ mode: 'new', subject: `${accountName()} - Deal Report`, bodyHtml }));
 }
 
-const shortTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const shortTime = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 function savedRow({ id, title, companyName, generatedAt, counts }: ListedReport): Html {
   const about = counts && ` · ${counts.contacts ?? 0} contacts · ${counts.opps ?? 0} deals`;

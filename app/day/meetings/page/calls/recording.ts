@@ -3,6 +3,7 @@ import { html } from '#core/page/html.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { kept } from '#core/page/kept.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { claim, keepPiece, type KeptCall } from './kept-recordings.ts';
 import type { MeetingContext } from './sending.ts';
 
@@ -210,7 +211,7 @@ export function _txTick(): void {
   setTimeout(_txTick, 500);
 }
 
-const named = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const named = localFormat('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 async function start(): Promise<void> {
   const cap = await _txCaptureBothSides();

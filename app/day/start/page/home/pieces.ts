@@ -3,6 +3,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { button, card, empty, icon, type IconKey, isIcon, pill, row, tryAgain } from '#core/page/kit.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import type { CountBox, DayEntry } from '../../shared/day.ts';
 import type { NamedRecord } from '../../shared/records.ts';
 import type { RecordRef } from '../../shared/view.ts';
@@ -122,7 +123,7 @@ export function band({ kicker, name }: { kicker: string; name: string }, actions
   return html`<header class="zvs-head"><small class="muted">${kicker}</small><h1>${name}</h1>${actions && html`<span class="zvs-acts">${actions}</span>`}</header>`;
 }
 
-const today = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+const today = localFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
 
 /** Greets the user over the widgets of the dashboard. */
 export function greet(subtitle = 'Type below. A name, or what you want done.'): Html {

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { card } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { ackMeeting } from '#day/calendar/shared/reminders.ts';
 import { type DayEntry, type DayKind, type DaySummary, type SentRow, startDay } from '../../shared/day.ts';
 import type { ViewState } from '../../shared/view.ts';
@@ -63,8 +64,8 @@ export function _zvsLink(address: string): void {
   if (/^https?:/i.test(address)) window.open(address, '_blank', 'noopener');
 }
 
-const longDay = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const longDay = localFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+const clock = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 function mailEntry({ at, subject, to, company, ref }: SentRow): DayEntry {
   const sub = [`To ${to || '?'}`, company].filter(Boolean).join(' · ');

@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, pill, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { dayCommand } from '../../shared/commands.ts';
 import { type DayKind, type DaySummary, type EmailGroup, startDay } from '../../shared/day.ts';
 import type { RecordRef } from '../../shared/view.ts';
@@ -38,7 +39,7 @@ interface ItemsState extends WalkState {
 }
 const mine = (): ItemsState | undefined => (ST.cur?.view === 'wiz' && ST.cur.wiz === key ? (ST.cur as ItemsState) : undefined);
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const clock = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 export function itemsOf({ items, sent }: Pick<DaySummary, 'items' | 'sent'>, go: DayKind): Item[] {
   if (go === 'emails')

@@ -1,8 +1,9 @@
 import { _cfDayOf, instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 
-const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
-const day = new Intl.DateTimeFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const wholeDay = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+const day = localFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
+const clock = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 /** When a meeting is, in words: "Tomorrow · 2:30 PM"; a bare day, as of an entry for a whole day, has no hour. */
 export function meetingWhen(startsAt: string = '', now: Date = new Date()): string {

@@ -10,6 +10,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, type TableName, tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { oneRecord, recordList, saveRecord } from '#book/records/shared/record-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import type { PackPlace } from '#packs/registry/shared/pack.ts';
@@ -206,7 +207,7 @@ export function _packClipFilter(text: string = typed('packClipFind')): void {
 }
 
 const flat = (text: string): string => text.replace(/\s+/g, ' ').trim();
-const day = new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
+const day = localFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' });
 
 /** Adds the selection, dated, to the record that was picked. It replaces nothing, and says nothing twice. */
 export async function _packClipPick(type: string, id: string): Promise<void> {

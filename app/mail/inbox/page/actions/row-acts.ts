@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -81,7 +82,7 @@ export async function _zvRowDraft(id: string): Promise<boolean> {
   return isBegun;
 }
 
-const shortDay = new Intl.DateTimeFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
+const shortDay = localFormat(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
 
 /** Keeps a message off the list of replies for some days. */
 export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolean> {

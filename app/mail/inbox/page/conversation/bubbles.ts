@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { holdsPhoto } from '#mail/composer/shared/quoting.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
@@ -38,7 +39,7 @@ export interface ShownTurn extends Partial<NamedTurn> {
 }
 
 const dayMs = 86_400_000;
-const longDay = new Intl.DateTimeFormat('en', { weekday: 'long', month: 'short', day: 'numeric' });
+const longDay = localFormat('en', { weekday: 'long', month: 'short', day: 'numeric' });
 
 export function _msgDayLabel(date: string | number): string {
   const day = new Date(date || NaN);

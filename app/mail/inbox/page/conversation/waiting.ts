@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unquoted } from '#core/shared/header-addresses.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -74,8 +75,8 @@ export async function _zvNeedsReplyMark(given: string, isOn: boolean): Promise<v
 
 const day = 86_400_000;
 const forms = {
-  clock: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
-  weekday: new Intl.DateTimeFormat('en', { weekday: 'short' }),
+  clock: localFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
+  weekday: localFormat('en', { weekday: 'short' }),
 };
 
 /** How many days lie between two local days, whatever the clock did between them. */

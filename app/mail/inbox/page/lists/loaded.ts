@@ -1,5 +1,6 @@
 /** What the loaders do with every answer, and how a row writes a time and names a firm. */
 import { _domainBrand } from '#core/shared/domain.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -39,9 +40,9 @@ export function labelOf(domain: string): string {
 
 const day = 86_400_000;
 const forms = {
-  weekday: new Intl.DateTimeFormat('en', { weekday: 'short' }),
-  date: new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' }),
-  year: new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', year: 'numeric' }),
+  weekday: localFormat('en', { weekday: 'short' }),
+  date: localFormat('en', { month: 'short', day: 'numeric' }),
+  year: localFormat('en', { month: 'short', day: 'numeric', year: 'numeric' }),
 };
 
 /** A time as short as tells it: the clock today, the weekday within a week, then the date. */

@@ -9,6 +9,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -25,8 +26,8 @@ import { inbox } from '../state.ts';
 import { dealOf, loadDeal, readDealsAgain } from './deals.ts';
 import { _zvInbLookOn } from './sidebar.ts';
 
-const weekday = new Intl.DateTimeFormat('en', { weekday: 'short' });
-const date = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' });
+const weekday = localFormat('en', { weekday: 'short' });
+const date = localFormat('en', { month: 'short', day: 'numeric' });
 
 /** A due day as it concerns the user: `3d late`, `Today`, `Thu`, `Mar 4`. */
 export function relDue(due: string | undefined, today: Date = new Date()): string {

@@ -5,13 +5,14 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { byId } from '../lists/frame.ts';
 import { filesOf } from '../reader/views.ts';
 import { state, current } from './state.ts';
 
-const clock = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+const clock = localFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
 export function timeOf(at: string | undefined): string {
   const time = new Date(at ?? '');

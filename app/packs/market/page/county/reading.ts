@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row, sectionHead, toggle } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import * as routes from '../../shared/county.ts';
@@ -187,7 +188,7 @@ export async function _reCtyOpenHome(propertyId: string, pressed: HTMLButtonElem
   await on._openEntityPage('property', propertyId);
 }
 
-const time = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const time = localFormat('en-US', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 /** The line on the page of zones that says which county is read, and what came of it. */
 export async function _reCtyLine(): Promise<void> {

@@ -3,6 +3,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, openDialog, textArea } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import type { WrittenView } from '../../shared/written.ts';
 import { byId } from '../tell.ts';
 
@@ -40,7 +41,7 @@ export interface TextPanel {
   run(action: Action): Promise<void>;
 }
 
-const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const when = localFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 export function makeTextPanel<View extends WrittenView>(options: TextPanelOptions<View>): TextPanel {
   const { dialogId, textId, saveId, title, rows, most, hint, question, unread, presses, read, act, done } = options;
