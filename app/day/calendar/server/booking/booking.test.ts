@@ -135,6 +135,28 @@ test('who books just before the page goes down has their meeting, and who picked
   expect(toUser).toMatch(/Subject: Missed booking: Kim[^]*not on to confirm it/);
 });
 
+test('a time that was picked while the user flew is theirs, though it is night where the user landed', async () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.api(saveBooking, { booking: { windows: always, leadHours: 0 } });
+  await app.api(publishBooking, {});
+  const [page] = app.store.getAll('prospect_room');
+  const slot = page?.content?.booking?.slots?.at(-1)?.s;
+  const sent = {
+    op: 'roomDelta',
+    room: page?.roomToken,
+    kind: 'form',
+    formTitle: 'booking',
+    fields: { slot, email: 'kim@harlow.example' },
+  };
+  await fetch(address(app.loadConfig(), 'transportProxyUrl'), { method: 'POST', body: JSON.stringify(sent) });
+  vi.stubEnv('TZ', 'Asia/Singapore');
+  await app.use(bookingSweep).run();
+  vi.unstubAllEnvs();
+  expect(app.store.getAll('activity')).toMatchObject([{ meetingStart: slot }]);
+});
+
 test('the third day of a fair can’t be booked', async () => {
   const app = await startTestApp(features);
   const fair = { meetingStart: '2027-03-01T09:00:00.000Z', meetingEnd: '2027-03-03T17:00:00.000Z' };

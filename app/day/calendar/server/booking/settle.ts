@@ -13,6 +13,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { localClock } from '../../shared/activity-days.ts';
+import type { BookingSettings } from '../../shared/booking.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import type { Person } from '../invite/calendar-text.ts';
 import { holdSequences } from '../hold-sequences.ts';
@@ -65,14 +66,21 @@ async function personFor(app: App, { email, name }: Booking): Promise<Partial<Ac
   return { contactId: contact.id };
 }
 
+/** Whether the page shows the slot, with the notice that the user wants. Its hours stay those of home when the user has flown since. */
+function isShown({ content }: Zone, { leadHours }: BookingSettings, start: number, now: number): boolean {
+  const slots = content?.booking?.slots ?? [];
+  return start >= now + leadHours * 60 * minute && slots.some(({ s }) => Date.parse(s) === start);
+}
+
 /** The slot, when the user offered it and it is free still. A visitor's own word for its end counts for nothing. */
-async function slotFor(app: App, { start, at }: Booking): Promise<Span | undefined> {
+async function slotFor(app: App, page: Zone, { start, at }: Booking): Promise<Span | undefined> {
   const config = app.loadConfig();
   const bk = _bookingCfg(config);
   const slot = [start, start + bk.slotMin * minute] as const;
   if (Number.isNaN(start) || start < app.now()) return undefined;
   // What was open when it was picked: the notice that the user wants counts from there.
-  if (!isOffered(bk, start, Math.min(Date.parse(at), app.now()) - 5 * minute)) return undefined;
+  const pickedAt = Math.min(Date.parse(at), app.now()) - 5 * minute;
+  if (!isOffered(bk, start, pickedAt) && !isShown(page, bk, start, pickedAt)) return undefined;
   const { spans } = await readBusy(app, config, start - 24 * 60 * minute, slot[1] + 24 * 60 * minute);
   return isFree(slot, spans, bk.bufferMin) ? slot : undefined;
 }
@@ -168,7 +176,7 @@ export async function settle(app: App, page: Zone, booking: Booking, earlier?: B
   }
   // A stop between the meeting and its entry must not take the slot from the one who has it.
   const made = app.store.get('activity', `Act-bk-${key}`);
-  const slot = made ? undefined : await slotFor(app, booking);
+  const slot = made ? undefined : await slotFor(app, page, booking);
   const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
   if (meeting) await holdSequences(app, email);
   const about = { at, ref, slot: new Date(start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
