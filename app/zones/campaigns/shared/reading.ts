@@ -1,4 +1,5 @@
 // How deeply a reader read each section of a zone.
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { ZoneItem } from './items.ts';
@@ -51,7 +52,7 @@ export function behaviour({ activity = [], engage, engageTab, viewLog }: Read, r
     if (act.kind === 'quote' && act.requested !== false) reading[theirs ? 'quoted' : 'quotedByOther'] = true;
     if (!theirs) continue;
     const [at, label] = [act.at ?? '', plain(act.label)];
-    const day = at.slice(0, 10);
+    const day = localDayOf(at);
     if (at > reading.lastAt) reading.lastAt = at;
     if (day) days.add(day);
     if (!label) continue;

@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -43,7 +44,7 @@ const listed = (head: string, items: unknown): string =>
 function notePart(note: Note): string {
   // A pasted transcript goes in as its read: its first minutes are greetings.
   const read = isPasted(note) ? [note.aiEvaluation, ...itemTexts(note.aiHighlights), note.aiOpenPricing].filter(Boolean).join('\n') : '';
-  const head = `[${isPasted(note) ? 'Transcript' : 'Note'}, ${new Date(madeAt(note)).toISOString().slice(0, 16)}]`;
+  const head = `[${isPasted(note) ? 'Transcript' : 'Note'}, ${onTheClock(new Date(madeAt(note)).toISOString())}]`;
   const words = read.slice(0, 2200) || textOf(note).slice(0, 1800);
   return [head, words, listed('Next step', note.aiNextSteps), listed('They will', note.aiCustomerActions)].filter(Boolean).join('\n');
 }

@@ -1,10 +1,11 @@
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Page } from './web-reader.ts';
 
 export type Head = Pick<Page, 'url' | 'title'>;
 
 /** Pages that were read as the text of one document. */
 export function compose(head: Head, pages: readonly Page[], when: string): string {
-  const read = `Read: ${when.slice(0, 10)}`;
+  const read = `Read: ${localDayOf(when)}`;
   if (pages.length === 1) return `# ${head.title}\n\nSource: ${head.url}\n${read}\n\n${pages[0]!.text}\n`;
   const others = `${pages.length - 1} page${pages.length > 2 ? 's' : ''}`;
   const parts = pages.map(({ title, url, text }) => `\n\n## ${title}\n\nSource: ${url}\n\n${text.replace(/^# .*\n*/, '')}\n`);

@@ -3,7 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _spaceAcctSet, _spaceKeep } from '#mail/filing/shared/wall.ts';
@@ -116,18 +116,18 @@ const cycles: readonly { every: Subscription['every']; from: number; to: number;
 /** What one payee charged at equal distances; `fewest` tells how often it must have come. */
 function subscriptionIn(charges: readonly Charge[], fewest: number, now: number): Subscription | undefined {
   // A bill and its receipt tell of the same money: one charge a day counts.
-  const byDay = new Map(charges.toSorted((a, b) => a.at.localeCompare(b.at)).map((charge) => [charge.at.slice(0, 10), charge]));
+  const byDay = new Map(charges.toSorted((a, b) => a.at.localeCompare(b.at)).map((charge) => [localDayOf(charge.at), charge]));
   const each = [...byDay.values()].slice(-6);
   const last = each.at(-1);
   if (!last || each.length < fewest) return undefined;
-  const days = each.map(({ at }) => Math.round(Date.parse(at.slice(0, 10)) / dayMs));
+  const days = each.map(({ at }) => Math.round(Date.parse(localDayOf(at)) / dayMs));
   const gaps = days.slice(1).map((day, at) => day - days[at]!);
   const cycle = cycles.find(({ from, to }) => gaps.every((gap) => gap >= from && gap <= to));
   // One that stopped coming was ended.
   if (!cycle || now / dayMs - days.at(-1)! > cycle.endedAfter) return undefined;
   const { domain, payee, companyId, emailId, amount, asked, at } = last;
   const usageBilled = each.some((charge) => sumOfCharge(charge) !== sumOfCharge(last));
-  const charged = { amount, ...(asked && { asked }), lastAt: at.slice(0, 10), every: cycle.every, usageBilled };
+  const charged = { amount, ...(asked && { asked }), lastAt: localDayOf(at), every: cycle.every, usageBilled };
   return { id: `${domain}:${sumOfCharge(last)}`, payee, companyId, emailId, ...charged };
 }
 

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Document } from '#book/documents/shared/document.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { rooms } from '#zones/hub/server/door.ts';
 import type { Listing } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
@@ -50,7 +51,7 @@ export async function _szDocCandidates({ store }: App, listing: Listing): Promis
         name: document.filename || 'document',
         mime,
         size,
-        at: dayOf(document).slice(0, 10),
+        at: localDayOf(dayOf(document)),
         from: document.entityId === listing.id ? 'listing' : 'home',
         shared: listing.sellerDocs?.includes(document.id) === true,
         ok: mime !== '' && size <= SZ_DOC_MAX,
@@ -81,7 +82,7 @@ export async function _szDocsPayload(app: App, listing: Listing, afresh: boolean
     // A file that is too large is not read at all.
     const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
     // Not by its place: files move with the name of what they are filed on.
-    const [state, at] = [[size, mtimeMs, mime].join(' '), dayOf(document).slice(0, 10)];
+    const [state, at] = [[size, mtimeMs, mime].join(' '), localDayOf(dayOf(document))];
     const entry = (h: string, bytes: number) => ({ h, name: (document.filename || 'document').slice(0, 160), mime, bytes, at });
     const before = known.get(id);
     if (!afresh && before?.state === state) {

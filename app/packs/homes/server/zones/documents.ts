@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { isPhoto } from '../../shared/photos.ts';
 
 export const BZ_DOC_ROWS_MAX = 12;
@@ -70,7 +71,7 @@ export function _bzDocRows(list: readonly Document[]): DocumentRow[] {
     .slice(0, BZ_DOC_ROWS_MAX)
     .map((document) => {
       const { id, uploadedAt = '', textExtractedAt, extractedText } = document;
-      const row = { id, label: _bzDocLabel(document), kind: categoryOf(document).slice(0, 40), when: uploadedAt.slice(0, 10) };
+      const row = { id, label: _bzDocLabel(document), kind: categoryOf(document).slice(0, 40), when: localDayOf(uploadedAt) };
       const text = (textExtractedAt ? (extractedText ?? '') : '')
         .replaceAll('\r', '')
         .replaceAll(/\n{3,}/g, '\n\n')

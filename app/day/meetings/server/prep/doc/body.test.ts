@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { fromSections, mergeGaps, mergePeople, normalize, pointsOf, splitBlocks } from './body.ts';
+
+afterEach(() => vi.unstubAllEnvs());
 
 const said = `**Goal:** Agree on the pilot.
 
@@ -186,4 +188,11 @@ test('what was said before is told in the words of those who said it', () => {
     { point: 'Demo', source: 3 },
     { point: 'Demo: They wait for the board.', source: 4 },
   ]);
+});
+
+test('a mail of yesterday afternoon was written before a meeting of this morning, also in Auckland', () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  const mail = { title: 'Gate', kind: 'note', date: '2027-01-11T03:00:00.000Z', text: 'Two gates.' };
+  const ofToday = { ...mail, date: '2027-01-11T18:00:00.000Z' };
+  expect(pointsOf([mail, ofToday], '2027-01-11T20:00:00.000Z')).toEqual([{ point: 'Gate: Two gates.', source: 1 }]);
 });

@@ -1,6 +1,7 @@
 /** The body of a prep document: brought into its form from what an AI answered, or read out of the prompts' free texts. */
 import { unaccented } from '#core/shared/searched.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { PersonOnFile, PrepBody, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { PrepSection } from '../../../shared/prep.ts';
@@ -313,7 +314,7 @@ export function pointsOf(passages: readonly Passage[], startsAt: string): PrepBo
       const said = `${words.slice(0, most.passage)}${words.length > most.passage ? '…' : ''}`;
       return { point: [passage.title, said].filter(Boolean).join(': '), source: at + 1 };
     })
-    .filter(({ point, source }) => point && !(startsAt && (passages[source - 1]?.date ?? '') >= startsAt.slice(0, 10)))
+    .filter(({ point, source }) => point && !(startsAt && localDayOf(passages[source - 1]?.date ?? '') >= localDayOf(startsAt)))
     .slice(0, most.points);
 }
 
