@@ -60,14 +60,15 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     const mail = store.get('email', id);
     if (!mail) return false;
     const { subject = '', from, addr, body = '', html = '' } = mail;
-    const calendar = await heedCalendar(app, mail);
+    const { calendar, isDoubtful } = await heedCalendar(app, mail);
     const words = wordsOf(app, { body, html });
     if (!calendar) await endFormer(app, mail, Date.parse(formerStart(mail, words, now())));
     const found = _meetingFromMail(mail, words, now());
     if (!found?.startsAt || found.isAsked || Date.parse(found.startsAt) < now() - graceMs) return false;
     const { kind, url, when, startsAt, endsAt, invited } = found;
     const facts = { subject: subject.slice(0, 200), kind, url, when, from: (from || addr || '').slice(0, 200) };
-    const uid = invited?.uid ?? '';
+    // Whoever isn't the organizer invites to a meeting of their own.
+    const uid = isDoubtful ? '' : (invited?.uid ?? '');
     const dates = [invited, ...(invited && calendar ? laterDates(calendar, invited, now()) : [])];
     const known = uid ? (await store.find('meeting', { uid })).filter((row) => row.emailId && !row.doneAt) : [];
     for (const [place, date] of dates.entries()) {

@@ -96,8 +96,12 @@ export interface ProposedTime {
   startsAt: string;
   endsAt: string;
 }
+/** What a mail that isn't from the organizer wants changed of a meeting: its time, or with none that it is off. */
+export type AskedChange = Partial<Pick<ProposedTime, 'startsAt' | 'endsAt'>>;
+/** Follows such a mail all the same, as the user says. */
+export const takeChange: Route<{ id: string }, { ok: true; changed: number }> = route('POST', '/api/events/in-mail');
 /** What a mail announces, for the reader. */
 export const foundInMail: Route<
   { id: string },
-  { ok: true; meeting: MailMeeting | null; events: EventCandidate[]; proposed?: ProposedTime }
+  { ok: true; meeting: MailMeeting | null; events: EventCandidate[]; proposed?: ProposedTime; asked?: AskedChange }
 > = route('GET', '/api/events/in-mail');

@@ -10,7 +10,14 @@ import { clockText } from '#book/records/shared/time-of-day.ts';
 import { accountKey } from '#mail/composer/shared/compose.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
-import { type EventCandidate, foundInMail, type MailMeeting, type ProposedTime } from '../../shared/events.ts';
+import {
+  type AskedChange,
+  type EventCandidate,
+  foundInMail,
+  type MailMeeting,
+  type ProposedTime,
+  takeChange,
+} from '../../shared/events.ts';
 import { momentOf, zoneIn } from '../../shared/written-time.ts';
 import { savedToast } from '../activities/new-time.ts';
 import { _evtAddToCal, _evtFmtWhen } from './event.ts';
@@ -20,6 +27,7 @@ interface Found {
   meeting: MailMeeting | null;
   events: EventCandidate[];
   proposed?: ProposedTime | undefined;
+  asked?: AskedChange | undefined;
 }
 let last: Found = { id: '', meeting: null, events: [] };
 
@@ -45,7 +53,14 @@ function hereAt({ startsAt, endsAt, timezone = '' }: Pick<MailMeeting, 'startsAt
   return { startsAt: here(startsAt), endsAt: here(endsAt) };
 }
 
-function foundHtml({ meeting, events, proposed }: Found): Html | '' {
+function askedHtml({ startsAt = '', endsAt = '' }: AskedChange): Html {
+  const label = startsAt ? `Move the meeting to ${_evtFmtWhen(hereAt({ startsAt, endsAt }))}` : 'Call the meeting off';
+  const press = button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxTakeChange') });
+  return html`${press} <span class="muted">This mail isn’t from the meeting’s organizer.</span>`;
+}
+
+function foundHtml({ meeting, events, proposed, asked }: Found): Html | '' {
+  if (asked) return askedHtml(asked);
   if (proposed) {
     const label = `Move the meeting to ${_evtFmtWhen(hereAt(proposed))}`;
     return button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxTakeProposed') });
@@ -72,6 +87,17 @@ export async function showFound(): Promise<void> {
   if (!place) return;
   place.innerHTML = html`${foundHtml(last)}`.text;
   place.hidden = !place.firstElementChild;
+}
+
+/** Does with a meeting what the open mail says, though its organizer didn't write it. */
+export async function _inboxTakeChange(): Promise<void> {
+  const { id, asked } = last;
+  if (!asked) return;
+  const answer = await ask(takeChange, { id });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The meeting was not changed', msg: answer.error });
+  on.showToast({ kind: 'success', title: asked.startsAt ? 'Meeting moved' : 'Meeting called off' });
+  last = { id, meeting: null, events: [] };
+  void showFound();
 }
 
 /** Moves the user's meeting to the time that the open mail proposes; its guests are told with a press more. */

@@ -24,7 +24,14 @@ const ofSaving = [
 const one: Loader<typeof import('./event.ts')> = loader(() => import('./event.ts'));
 const ofOne = ['_evtAddToCal', '_evtBlockHtml', '_evtFmtWhen', '_evtInsertEvent'] as const;
 const inMail: Loader<typeof import('./in-mail.ts')> = loader(() => import('./in-mail.ts'));
-const ofMail = ['_inboxEventsPick', '_inboxMeetMenu', '_inboxTakeProposed', '_meetAddToActivities', '_meetIcsDownload'] as const;
+const ofMail = [
+  '_inboxEventsPick',
+  '_inboxMeetMenu',
+  '_inboxTakeChange',
+  '_inboxTakeProposed',
+  '_meetAddToActivities',
+  '_meetIcsDownload',
+] as const;
 
 type AtOnce = typeof atOnce;
 type Saving = LaterOf<typeof saving, (typeof ofSaving)[number]>;

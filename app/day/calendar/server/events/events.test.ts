@@ -3,7 +3,16 @@ import { tableName } from '#core/shared/records.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
-import { deleteEvent, foundInMail, importCalendar, listEvents, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
+import {
+  deleteEvent,
+  foundInMail,
+  importCalendar,
+  listEvents,
+  markInserted,
+  parseEvents,
+  saveEvent,
+  takeChange,
+} from '../../shared/events.ts';
 import { readWhen } from '../../shared/written-time.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { makeMeetingSweep } from '../reminders.ts';
@@ -335,9 +344,10 @@ test('a calendar file that is dropped is on the calendar once', async () => {
 
 test('a meeting follows its organizer, who moves it and then calls it off', async () => {
   const sweep = makeMeetingSweep(app);
-  const arrive = async (id: string, text: string, minute: number): Promise<void> => {
+  const arrive = async (id: string, text: string, minute: number, from = 'Elin <elin@marsvik.example>'): Promise<void> => {
     const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text.replace('u1@', 'follows@')).toString('base64') };
-    await app.store.put('email', { id, dir: 'in', date: new Date(Date.now() + minute * 60_000).toISOString(), attachments: [file] });
+    const date = new Date(Date.now() + minute * 60_000).toISOString();
+    await app.store.put('email', { id, dir: 'in', from, date, attachments: [file] });
   };
   const standing = async (): Promise<unknown[]> => {
     const [rows, own] = [await app.store.find('meeting', { uid: 'follows@marsvik' }), await app.store.find('activity', { notes: 'Mine' })];
@@ -359,9 +369,32 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   expect(await standing()).toEqual([['moved'], [['open', dayOf(second)]]]);
   // One meeting waits for one answer.
   expect(['asked', 'moved'].map((id) => app.store.get('email', id)?.noreply)).toEqual([true, undefined]);
-  await arrive('off', calendar(second, 'CANCEL').replace('SEQUENCE:1', 'SEQUENCE:2'), 2);
+  // Every guest has what it takes to write so.
+  const off = calendar(second, 'CANCEL').replace('SEQUENCE:1', 'SEQUENCE:2');
+  await arrive('forged', off, 2, 'Jon <jon@elsewhere.example>');
+  await arrive('forged-move', calendar(first).replace('SEQUENCE:1', 'SEQUENCE:3'), 2, 'Jon <jon@elsewhere.example>');
+  await sweep();
+  expect(await standing()).toEqual([['moved'], [['open', dayOf(second)]]]);
+  expect(app.store.get('email', 'moved')?.noreply).toBeUndefined();
+  expect(await app.api(foundInMail, { id: 'forged' })).toMatchObject({ asked: {}, meeting: null });
+  expect(await app.api(foundInMail, { id: 'forged-move' })).toMatchObject({ asked: { startsAt: expect.any(String) } });
+  // A colleague of the organizer's speaks for them.
+  await arrive('off', off, 3, 'The office <office@mail.marsvik.example>');
   await sweep();
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
+  expect(await app.api(foundInMail, { id: 'forged' })).not.toHaveProperty('asked');
+});
+
+test('a mail that is not from the organizer changes a meeting once the user says so', async () => {
+  const text = (method?: string): string => calendar(stamp(9), method).replace('u1@', 'assistant@');
+  await app.api(importCalendar, { name: 'x.ics', text: text() });
+  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text('CANCEL')).toString('base64') };
+  await app.store.put('email', { id: 'by-assistant', dir: 'in', from: 'bot@assistant.example', attachments: [file] });
+  const status = (): unknown => app.store.getAll('activity').find(({ icsUid }) => icsUid?.includes('assistant@'))?.status;
+  expect(await app.api(foundInMail, { id: 'by-assistant' })).toMatchObject({ asked: {} });
+  expect(status()).toBe('open');
+  expect(await app.api(takeChange, { id: 'by-assistant' })).toEqual({ ok: true, changed: 1 });
+  expect(status()).toBe('cancelled');
 });
 
 test('a meeting follows programs that count no versions, and one that calls it off in a file of another kind', async () => {

@@ -4,11 +4,14 @@ import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { type Email, timeOf } from '#mail/mailbox/shared/message.ts';
-import type { ProposedTime } from '../../shared/events.ts';
-import type { Attendee } from '../../shared/meeting.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { AskedChange, ProposedTime } from '../../shared/events.ts';
+import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
@@ -68,12 +71,18 @@ export function activitiesOf({ store }: App, uid: string): Activity[] {
   return found.flatMap(({ id }) => store.get('activity', id) ?? []);
 }
 
-/** Brings what is still ahead in line with a calendar file that came; gives how many meetings of the calendar that changed. */
-export async function followInvitation(app: App, text: string, source: string): Promise<number> {
+/** One meeting of the calendar, or one reminder of an invitation, that a calendar file changes. */
+interface Due {
+  activity?: Activity;
+  reminder?: Meeting;
+  sequence: number;
+  /** When it is now; absent once it is called off. */
+  to: InvitedMeeting | undefined;
+}
+
+/** What a calendar file changes of what is still ahead. Each is read once the one before is written. */
+async function* changesDue(app: App, text: string): AsyncGenerator<Due> {
   const { store, now } = app;
-  const asSystem = { actor: 'system', reason: 'its organizer wrote' };
-  const at = new Date(now()).toISOString();
-  let count = 0;
   for (const { uid, sequence, at: date, dates } of changesIn(text, now())) {
     const isChanged = ({ start = '', seriesDate }: { start?: string | undefined; seriesDate?: string | undefined }, known = 0): boolean => {
       const moment = Date.parse(start);
@@ -81,25 +90,41 @@ export async function followInvitation(app: App, text: string, source: string): 
       const isNews = dates.length ? isAfter(sequence, known) : !isAfter(known, sequence);
       return isMeant && isNews && dates.every((one) => Date.parse(one.start) !== moment);
     };
-    for (const { id, emailId, doneAt, startsAt: start, seriesDate, sequence: known } of await store.find('meeting', { uid }))
-      if (emailId && !doneAt && isChanged({ start, seriesDate }, known)) await store.patch('meeting', id, { doneAt: at }, asSystem);
     const standing = activitiesOf(app, uid);
     const taken = new Set(standing.map(({ icsUid }) => icsUid));
     for (const activity of standing) {
-      const { id, subject = '', companyId = '', meetingStart: start = '', seriesDate, icsSequence, cancelledAt } = activity;
+      const { meetingStart: start = '', seriesDate, icsSequence, cancelledAt } = activity;
       // Whoever takes up a meeting that was called off has their reasons.
       if (isOver(activity) || cancelledAt || !isChanged({ start, seriesDate }, icsSequence)) continue;
       const to = dateAfter(
         dates.filter((one) => !taken.has(inviteKey(one))),
         Date.parse(start),
       );
-      if (to) {
-        taken.add(inviteKey(to));
-        await _icsLogMeeting(app, to, companyId, source, activity);
-      } else await store.patch('activity', id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
-      app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${subject}`);
-      count++;
+      if (to) taken.add(inviteKey(to));
+      yield { activity, sequence, to };
     }
+    for (const reminder of await store.find('meeting', { uid })) {
+      const { emailId, doneAt, startsAt: start, seriesDate, sequence: known } = reminder;
+      if (emailId && !doneAt && isChanged({ start, seriesDate }, known))
+        yield { reminder, sequence, to: dateAfter(dates, Date.parse(start)) };
+    }
+  }
+}
+
+/** Brings what is still ahead in line with a calendar file that came; gives how many meetings of the calendar that changed. */
+export async function followInvitation(app: App, text: string, source: string): Promise<number> {
+  const { store, now } = app;
+  const asSystem = { actor: 'system', reason: 'its organizer wrote' };
+  const at = new Date(now()).toISOString();
+  let count = 0;
+  for await (const { activity, reminder, sequence, to } of changesDue(app, text)) {
+    if (reminder) await store.patch('meeting', reminder.id, { doneAt: at }, asSystem);
+    if (!activity) continue;
+    const { id, subject = '', companyId = '' } = activity;
+    if (to) await _icsLogMeeting(app, to, companyId, source, activity);
+    else await store.patch('activity', id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
+    app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${subject}`);
+    count++;
   }
   return count;
 }
@@ -110,6 +135,36 @@ interface Told {
 }
 /** The mail that last told of each meeting, by its UID. Only those by video are kept in the database. */
 export const lastTold: Service<Map<string, Told>> = service('the last mail on each meeting');
+
+type Sender = Pick<Email, 'from' | 'addr'>;
+const addressOf = ({ addr, from }: Sender): string => firstAddress(addr || from || '');
+
+/** Where a person works; with a free mailbox, the person alone. */
+function houseOf(address: string): string {
+  const domain = _domainFromEmail(address);
+  return isFreeMail(domain) ? address : _domainBrand(domain).dom;
+}
+
+/** Whether a mail may change the meetings of its calendar file: it comes from the organizer, from a colleague of theirs, or from where the invitation came. Every guest has the rest that it takes. */
+export async function isFromOrganizer(app: App, text: string, mail: Sender): Promise<boolean> {
+  const { store, use } = app;
+  const sender = houseOf(addressOf(mail));
+  for (const uid of new Set(parseCalendar(text).events.map((event) => event.uid))) {
+    if (!uid) continue;
+    const before = store.get('email', use(lastTold).get(uid)?.emailId ?? '');
+    const organizers = activitiesOf(app, uid).map(({ icsOrganizer = '' }) => icsOrganizer.toLowerCase());
+    const invited = [...(await store.find('meeting', { uid })), ...(before ? [before] : [])].map(addressOf);
+    const known = [...organizers, ...invited].filter(Boolean);
+    if (known.length && !known.some((address) => houseOf(address) === sender)) return false;
+  }
+  return true;
+}
+
+/** What a calendar file would change of a meeting, if it came from its organizer. */
+export async function changeAsked(app: App, text: string): Promise<AskedChange | undefined> {
+  const { value } = (await changesDue(app, text).next()) as { value?: Due };
+  return value && { ...(value.to && { startsAt: value.to.start, endsAt: value.to.end }) };
+}
 
 /** Of the mails by which an organizer invites to a meeting and moves it, the last alone waits for an answer. */
 async function settleOvertaken({ store, use }: App, text: string, mailId: string): Promise<void> {
@@ -192,15 +247,30 @@ async function noteGuestAnswer(app: App, text: string, sender: string, at: strin
   }
 }
 
-/** Takes in what the calendar file of a mail says of meetings: that they are moved, called off or answered. Gives its text. */
-export async function heedCalendar(app: App, mail: Email): Promise<string | undefined> {
-  const { id, subject, from, addr, attachments = [] } = mail;
-  const calendar = attachments.map(calendarText).find(Boolean);
-  if (!calendar) return undefined;
-  await followInvitation(app, calendar, subject || 'invite');
+/** Follows what a mail says of meetings that others hold; gives how many meetings of the calendar that changed. */
+export async function followMail(app: App, { id, subject }: Email, calendar: string): Promise<number> {
+  const changed = await followInvitation(app, calendar, subject || 'invite');
   await settleOvertaken(app, calendar, id);
-  await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
-  return calendar;
+  return changed;
+}
+
+interface Heeded {
+  /** The calendar file of the mail. */
+  calendar: string;
+  /** Somebody else than the organizer wrote, so the user has to say whether it holds. */
+  isDoubtful: boolean;
+}
+
+export const calendarOf = ({ attachments = [] }: Email): string => attachments.map(calendarText).find(Boolean) ?? '';
+
+/** Takes in what the calendar file of a mail says of meetings: that they are moved, called off or answered. */
+export async function heedCalendar(app: App, mail: Email): Promise<Heeded> {
+  const calendar = calendarOf(mail);
+  if (!calendar) return { calendar, isDoubtful: false };
+  const isDoubtful = !isAnswer(calendar) && !(await isFromOrganizer(app, calendar, mail));
+  if (!isDoubtful) await followMail(app, mail, calendar);
+  await noteGuestAnswer(app, calendar, addressOf(mail), timeOf(mail));
+  return { calendar, isDoubtful };
 }
 
 const mostFiles = 3;
@@ -209,7 +279,7 @@ const mostOfFile = 3;
 /** Logs the meetings of the invitations among a mail's files. Never fails the import that it is part of. */
 export async function _importInviteMeetings(
   app: App,
-  mail: { companyId?: string; subject?: string },
+  mail: Sender & { companyId?: string; subject?: string },
   files: readonly MailFile[],
   person?: { companyId?: string; partnerId?: string } | null,
 ): Promise<Logged[]> {
@@ -218,6 +288,7 @@ export async function _importInviteMeetings(
     const companyId = mail.companyId || person?.companyId || person?.partnerId || '';
     const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
     for (const file of calendars) {
+      if (!(await isFromOrganizer(app, calendarText(file), mail))) continue;
       await followInvitation(app, calendarText(file), mail.subject || file.name || 'invite');
       for (const meeting of invitedMeetings(calendarText(file), app.now()).slice(0, mostOfFile)) {
         const source = mail.subject || file.name || 'invite';

@@ -21,6 +21,7 @@ import {
   markInserted,
   parseEvents,
   saveEvent,
+  takeChange,
 } from '../../shared/events.ts';
 import { asKept, make } from './event-meeting.ts';
 import {
@@ -33,7 +34,7 @@ import {
   isAnswer,
   laterDates,
 } from './from-ics.ts';
-import { followInvitation, heedCalendar, proposedTime } from './invitations.ts';
+import { calendarOf, changeAsked, followInvitation, followMail, heedCalendar, proposedTime } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect } from './detect.ts';
 import { _eventParse, _eventParseAll } from './parse.ts';
@@ -162,13 +163,20 @@ export const eventRoutes: Answered[] = [
     const updated = logged.filter((one) => one.updated).length;
     return { ok: true, logged: logged.length - updated, updated };
   }),
+  answer(takeChange, { id: z.string() }, async ({ id }, app) => {
+    const mail = app.store.get('email', id);
+    const changed = mail ? await followMail(app, mail, calendarOf(mail)) : 0;
+    return { ok: true, changed };
+  }),
   answer(foundInMail, { id: z.string() }, async ({ id }, app) => {
     const mail = app.store.get('email', id);
     if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
     const { subject = '', html = '', body = '' } = mail;
     // What it offers to put on the calendar may be a meeting that stands there at its old time.
-    const calendar = await heedCalendar(app, mail);
-    const proposed = proposedTime(app, calendar ?? '');
+    const { calendar, isDoubtful } = await heedCalendar(app, mail);
+    const asked = isDoubtful ? await changeAsked(app, calendar) : undefined;
+    if (asked) return { ok: true, meeting: null, events: [], asked };
+    const proposed = proposedTime(app, calendar);
     if (proposed) return { ok: true, meeting: null, events: [], proposed };
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
