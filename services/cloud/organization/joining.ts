@@ -14,6 +14,7 @@ import {
   standingOf,
   usualPolicy,
   type InviteRow,
+  type MemberRow,
   type OrgRow,
   type RequestRow,
 } from './store.ts';
@@ -142,6 +143,12 @@ function organizationFor(cloud: Cloud, sent: Join, invite: InviteRow | undefined
   return sent.orgId && sent.orgId !== org?.id ? undefined : org;
 }
 
+/** Whether a person has a seat at no computer any more: a new one brings them back by an invite alone. */
+function wasSentAway(members: readonly MemberRow[], email: string): boolean {
+  const theirs = members.filter((member) => member.email === email || member.was?.includes(email));
+  return theirs.length > 0 && theirs.every(({ status }) => status !== 'active');
+}
+
 function join(sent: Join, cloud: Cloud, caller: Caller): object {
   const invite = inviteWith(cloud, sent.code);
   const org = organizationFor(cloud, sent, invite);
@@ -155,7 +162,7 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
     throw new Refusal(404, unknownCode);
   }
   const answer: JoinAnswer = { orgId: org.id, orgName: org.name };
-  const self = standingOf(cloud, org.id, caller).self;
+  const { self, members } = standingOf(cloud, org.id, caller);
   if (self?.status === 'active') return { ok: true, ...answer, claimed: 'held' };
   if (asked && !asked.refused) return { ok: true, ...answer, pending: true };
   if (sent.again) return declined('Your request is gone. Join again with your code.');
@@ -163,6 +170,8 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   if (invite) checkInvite(invite, caller, cloud.now());
   else if (!org.policy.joinOpen) throw new Refusal(403, 'This organization takes nobody in by its shared code now. Ask for an invite.');
   else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
+  else if (wasSentAway(members, caller.email))
+    throw new Refusal(403, 'An administrator has deactivated you here, or marked your computer lost. Ask for a new invite.');
 
   if (org.policy.requireApproval) {
     askToJoin(cloud, org, caller, sent, invite);

@@ -97,6 +97,9 @@ test('the shared code works while it is open; who was deactivated needs an invit
   await ask(0, 'setMemberStatus', { orgId, memberInstallId: world.installs[1].loadConfig().installId, status: 'inactive' });
   expect(await ask(1, 'get', { orgId })).toEqual({ ok: true, notMember: true });
   expect(await ask(1, 'join', { code })).toMatchObject({ ok: false, error: expect.stringContaining('deactivated') });
+  // Another computer makes nobody else of them.
+  world.cloud.db.prepare("UPDATE organization_members SET installId = 'Before' WHERE status = 'inactive'").run();
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: false, error: expect.stringContaining('deactivated') });
   expect(await ask(0, 'leave', { orgId })).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
   const { orgId: other } = await ask(2, 'found', { organization: 'Nib' });
   await ask(2, 'join', { code });
