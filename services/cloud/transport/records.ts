@@ -76,11 +76,12 @@ interface Pull {
   except?: string[];
 }
 
-/** Installs report each half hour, and only the last report of a day counts: the others need not wait for an owner who is away. */
-function keepLastOfDay(cloud: Cloud, record: Addressed & { fromInstallId: string }): string {
+/** Installs report each half hour, and only the last report of a day counts: the others need not wait for an owner who is away. Who verified another address names an install id that may be somebody else's. */
+function keepLastOfDay(cloud: Cloud, record: Addressed & { fromInstallId: string; fromEmail: string }): string {
   const day = new Date(cloud.now()).toISOString().slice(0, 10);
-  const earlier = `DELETE FROM transport_records WHERE ${toldOwner} AND toEmail = ? AND record ->> 'kind' = ? AND record ->> 'toldOn' = ?`;
-  cloud.db.prepare(earlier).run(record.fromInstallId, record.toEmail, record.kind, day);
+  const earlier = `DELETE FROM transport_records WHERE ${toldOwner} AND toEmail = ? AND record ->> 'fromEmail' = ? AND record ->> 'kind' = ?
+    AND record ->> 'toldOn' = ?`;
+  cloud.db.prepare(earlier).run(record.fromInstallId, record.toEmail, record.fromEmail, record.kind, day);
   return keepRecord(cloud, { ...record, toldOn: day } as Addressed);
 }
 

@@ -25,6 +25,12 @@ export interface LastCollected {
   at: string;
   error?: string;
 }
+/** Who a report came from, as the relay saw it; `was` holds the addresses that they had before. */
+export interface Sender {
+  installId: string;
+  email?: string;
+  was?: string[];
+}
 /** On the install that all others report to. */
 export interface OwnerReports {
   /** Takes in what waits on the hub. Never throws; a run that is asked for during another is that other. */
@@ -32,7 +38,7 @@ export interface OwnerReports {
   /** None where this is not the owner's install, or before the first time. */
   lastCollected(): LastCollected | undefined;
   /** Files one report as that install's own, whatever id it gives itself. */
-  receive(report: unknown, sender: { installId: string; email?: string }): Promise<void>;
+  receive(report: unknown, sender: Sender): Promise<void>;
   _stampLastUsed(report: UsageReport): Promise<StoredReport>;
   _lastUsedFromHistory(installId: string, report: UsageReport): Promise<string>;
   _usageHistoryWrite(report: UsageReport): Promise<void>;

@@ -6,7 +6,7 @@ import { transport } from '#team/sharing/server/door.ts';
 import { plainAddress, type TransportRecord } from '#team/sharing/shared/transport.ts';
 import { figureOf } from '../shared/trend-like.ts';
 import { metrics, notesOf, type Customer, type StoredReport, type UsageDay, type UsageReport } from '../shared/usage-report.ts';
-import type { LastCollected, OwnerReports } from './door.ts';
+import type { LastCollected, OwnerReports, Sender } from './door.ts';
 import { isReportTarget, reportTarget } from './reports.ts';
 
 const dayMs = 86_400_000;
@@ -96,7 +96,8 @@ export function makeOwnerReports(app: App): OwnerReports {
     return { ...stamped, lastUsedAt, idleDays: idleDays(lastUsedAt, report.lastActive) };
   }
 
-  async function receive(given: unknown, { installId, email }: { installId: string; email?: string }): Promise<void> {
+  async function receive(given: unknown, sender: Sender): Promise<void> {
+    const { installId, email } = sender;
     const read = sent.safeParse(given);
     if (!installId || !read.success || store.get('removed_install', installId.toLowerCase())) return;
     const now = new Date(app.now()).toISOString();
@@ -104,7 +105,7 @@ export function makeOwnerReports(app: App): OwnerReports {
     const time = Date.parse(told.lastActive);
     const report = { ...told, lastActive: time < app.now() ? new Date(time).toISOString() : now };
     const before = await stored(installId);
-    if (before && before.lastActive > report.lastActive) return;
+    if (before && (before.lastActive > report.lastActive || isAnothers(before, sender, app.now()))) return;
     if (report.partial) {
       // It could not count, which is no sign of use and no fall to zero.
       const { appVersion, lastActive, bootErrors, partial, computeError } = report;
@@ -191,8 +192,15 @@ export function makeOwnerReports(app: App): OwnerReports {
 }
 
 /** What the relay stamped, not what the record says of itself. */
-function senderOf({ fromInstallId = '', fromEmail }: TransportRecord): { installId: string; email?: string } {
-  return { installId: fromInstallId, ...(fromEmail && { email: fromEmail }) };
+function senderOf({ fromInstallId = '', fromEmail, fromWas }: TransportRecord): Sender {
+  return { installId: fromInstallId, ...(fromEmail && { email: fromEmail }), ...(fromWas && { was: fromWas }) };
+}
+
+const silentMs = 30 * dayMs;
+/** Whether the install that somebody reports for is in use at another address. Its id is known to all who share with it; an address that fell silent was given up. */
+function isAnothers(known: StoredReport, { email, was = [] }: Sender, now: number): boolean {
+  const addresses = [email, ...was].map(plainAddress);
+  return Boolean(email && known.email) && !addresses.includes(plainAddress(known.email)) && now - Date.parse(known.lastActive) < silentMs;
 }
 
 function customerOf(report: StoredReport, before: Partial<Customer>): Customer {

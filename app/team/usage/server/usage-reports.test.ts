@@ -67,8 +67,16 @@ test('installs report to the owner’s, which tells who uses the app from who on
   const record = { kind: 'usage_report', toEmail: more['OWNER_REPORT_ID'], installId: annId };
   await ben.use(transport).shareHubPush({ ...record, id: `usage_${annId}`, payload });
   expect(await rowOf(ben)).toMatchObject({ installId: benId, email: benAt, clicks: 0, ownedAccounts: 7 });
+  // Not even one that names the other's id as its own, neither on its way nor here.
+  const eve = 'eve@else.example';
+  const posing = { op: 'push', email: eve, installId: annId, token: world.cloud.callers.issue({ email: eve, installId: annId }) };
+  await ann.api(bumpStats, { clicks: 1, minutes: 0, miles: 0 });
+  await beat(ann);
+  const forged = { ...payload, clicks: 99, lastActive: new Date(now).toISOString() };
+  await world.post('/transport', { ...posing, record: { ...record, id: `usage_${annId}`, payload: forged } });
+  expect(await rowOf(ann)).toMatchObject({ email: annAt, ownedAccounts: 1, clicks: 5 });
   await reports.receive({ lastActive: new Date(now).toISOString(), partial: true, computeError: 'the disk is full' }, { installId: annId });
-  expect(await rowOf(ann)).toMatchObject({ ownedAccounts: 1, clicks: 4, partial: true, computeError: 'the disk is full' });
+  expect(await rowOf(ann)).toMatchObject({ ownedAccounts: 1, clicks: 5, partial: true, computeError: 'the disk is full' });
 
   const [customer] = await reports._upsertCustomers();
   await owner.store.patch('customer', customer!.id, { note: 'Met in Bergen', unsubscribed: true });
