@@ -6,6 +6,7 @@ import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
 import { forgetEndpoints } from './forget.ts';
+import { leaveFormerPages } from './former-colleagues.ts';
 import { tellWaitingNews } from './news.ts';
 import { ownerEndpoints } from './owner.ts';
 import { pageEndpoints } from './pages.ts';
@@ -49,6 +50,7 @@ export const rooms: CloudService = {
   start(cloud) {
     // A backup must hold the secret by which pages are known again.
     previewKeyOf(cloud, '');
+    leaveFormerPages(cloud);
     cloud.every('what the rooms no longer need', hour, () => forgetOld(cloud));
     cloud.every('changes of which subscribers were not told yet', minute, () => tellWaitingNews(cloud));
   },

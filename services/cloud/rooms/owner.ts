@@ -135,9 +135,12 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
   const [token, isChanged] = db.transaction(() => {
     const back = lostRoom(cloud, caller, sent);
     const expiresAt = sent.expiresAt ?? (back && lost?.expiresAt);
+    const colleagues = managersRoom(cloud, caller, payload);
+    // Who comes back to the organization is on its page again.
+    const again = colleagues?.token === sent.room ? colleagues : undefined;
     const room = sent.room
-      ? (back ?? sharedRoom(cloud, caller, sent.room))
-      : (managersRoom(cloud, caller, payload) ?? unheardRoom(cloud, caller, local) ?? newRoom(cloud, caller));
+      ? (back ?? again ?? sharedRoom(cloud, caller, sent.room))
+      : (colleagues ?? unheardRoom(cloud, caller, local) ?? newRoom(cloud, caller));
     const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
     const isChanged = hasNews(cloud, room, page.payload);
     closeLinks(cloud, room, page.payload);
@@ -157,7 +160,7 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
 }
 
 /** The others' part of a page stays up when one of them leaves it; true when there is one. */
-function leaveTo(cloud: Cloud, caller: Caller, room: Room): boolean {
+export function leaveTo(cloud: Cloud, caller: Caller, room: Room): boolean {
   const left = leavePage(cloud, room, caller);
   if (!left) return false;
   keepPayload(cloud, room, left.payload);

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { isAnswered } from '#zones/hub/shared/engagement.ts';
 import { answerQuestion, replyInZone, type Zone } from '#zones/hub/shared/zone.ts';
+import { rooms } from '#zones/hub/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../work-page.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { startWorld } from '../testing.ts';
+import { leaveFormerPages } from './former-colleagues.ts';
 import { exchange, notedDown, startTeam } from '../testing-team.ts';
 
 const manager = 'mia@quill.example';
@@ -129,4 +131,40 @@ test('what a manager sends of an account that two reps share is filed once, and 
   const { payload } = await openPage(ann, manager).ask('roomGet');
   expect(payload?.work?.accounts).toMatchObject([{ notes: [{ text: 'Push it' }], logs: [{ text: 'They are keen' }] }]);
   expect(payload?.work?.updates?.filter(({ text }) => /note|call/i.test(text ?? ''))).toEqual([]);
+});
+
+test('who leaves the organization leaves the page of their manager, and is on it again once they are back', async () => {
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  for (const app of [ben, ann]) {
+    const name = app.loadConfig().userName!;
+    await app.store.put('company', { id: `Comp-${name}`, companyName: `Account of ${name}` });
+    await app.store.put('opportunity', { id: `Opp-${name}`, companyId: `Comp-${name}`, name, stage: 'Proposal' });
+    await app.api(shareWorkZone, { person: { email: manager, name: 'Mia' }, lens: 'manager' });
+  }
+  const accounts = async (): Promise<unknown> =>
+    (await openPage(ann, manager).ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
+  expect(await accounts()).toEqual(['Account of Ben', 'Account of Ann']);
+
+  const member = { memberInstallId: ben.loadConfig().installId };
+  await world.ask(ann, 'setMemberStatus', { ...member, status: 'inactive' });
+  expect(await accounts()).toEqual(['Account of Ann']);
+  await openPage(ann, manager).ask('roomDelta', { kind: 'question', text: 'Is it signed?' });
+  const { roomId } = ben.use(workZones).find(manager)!;
+  const room = ben.store.get('prospect_room', roomId!)!.roomToken!;
+  const asBen = (op: 'roomActivity' | 'roomReply'): Promise<unknown> =>
+    ben.use(rooms)._roomFnCall(ben.loadConfig(), { op, room, name: 'Ben', text: 'No', once: '' });
+  for (const op of ['roomActivity', 'roomReply'] as const) await expect(asBen(op)).rejects.toThrow('room not found');
+  await ben.api(refreshWorkZones, {});
+  expect(await accounts()).toEqual(['Account of Ann']);
+
+  await world.ask(ann, 'setMemberStatus', { ...member, status: 'active' });
+  await ben.store.patch('opportunity', 'Opp-Ben', { stage: 'Negotiation' });
+  await ben.api(refreshWorkZones, {});
+  expect(await accounts()).toEqual(['Account of Ann', 'Account of Ben']);
+
+  // Deactivated by a service that left them on the page.
+  world.cloud.db.prepare("UPDATE organization_members SET status = 'inactive' WHERE installId = ?").run(member.memberInstallId);
+  leaveFormerPages(world.cloud);
+  expect(await accounts()).toEqual(['Account of Ann']);
 });
