@@ -233,6 +233,9 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
     { kind: 'qa', rows: [{ q: 'For later too?', a: 'Yes' }], showFrom: '2999-01-01' },
   ];
   const { id, ref, ask } = await publishTestZone(app, { blocks, qa: [{ q: 'For later too?', a: 'Yes' }] });
+  // Nor does the page's data tell another reader.
+  expect(JSON.stringify(await ask('roomGet'))).not.toContain('For Elin');
+  expect(JSON.stringify(await ask('roomGet', { ref }))).toContain('For Elin');
   await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
   expect(String(world.smtp.deliveries.at(-1)?.source)).toContain('From: Ann via zovira <');
   expect(lastMail(world).text).toContain('For all');

@@ -106,7 +106,7 @@ export interface Block {
   /** Blocks that name the same tab share it. */
   tab?: string;
   col?: 'side' | '';
-  /** The readers who see it, by their `Viewer.id`; everyone when empty. Presentation, not privacy. */
+  /** The readers who see it, by their `Viewer.id`; everyone when empty. The rooms service sends it to nobody else. */
   audIds?: string[];
   /** The same, as older payloads carry it. */
   aud?: string[];
