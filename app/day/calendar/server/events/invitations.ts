@@ -104,7 +104,7 @@ async function* changesDue(app: App, text: string): AsyncGenerator<Due> {
       yield { activity, sequence, to };
     }
     for (const reminder of await store.find('meeting', { uid })) {
-      const { emailId, doneAt, startsAt: start, seriesDate, sequence: known } = reminder;
+      const { emailId, doneAt, startsAt: start = '', seriesDate, sequence: known } = reminder;
       if (emailId && !doneAt && isChanged({ start, seriesDate }, known))
         yield { reminder, sequence, to: dateAfter(dates, Date.parse(start)) };
     }
