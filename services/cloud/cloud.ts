@@ -15,6 +15,8 @@ export interface Cloud {
   callers: Callers;
   /** What an install's user has here follows them to the next address that they verify. */
   readdress(moved: Readdressed): void;
+  /** A seat in an organization ended; whoever had it may have another. */
+  leftOrganization(person: FormerMember): void;
   /** Who its mail is from, unless a mail says otherwise. */
   sender: string;
   /** Fails with a sentence where no SMTP server is set. */
@@ -55,6 +57,10 @@ export interface Readdressed {
   to: string;
   installId: string;
 }
+export interface FormerMember {
+  orgId: string;
+  email: string;
+}
 /** Moves the rows of a table that belong to an address, whichever computer of its user they came from. */
 export function movesWithAddress(table: string, column = 'owner'): string {
   return `UPDATE OR IGNORE ${table} SET ${column} = @to WHERE ${column} = @from`;
@@ -70,6 +76,8 @@ export interface CloudService {
   tables?: string;
   /** Statements over a `Readdressed`, for whatever belongs to an address. */
   readdress?: string[];
+  /** Ends what somebody had here as a member of an organization. */
+  leftOrganization?(person: FormerMember, cloud: Cloud): void;
   endpoints: Endpoint[];
   /** Called once the cloud listens. */
   start?(cloud: Cloud): void;

@@ -69,6 +69,9 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
     readdress: db.transaction((moved) => {
       for (const { readdress = [] } of services) for (const statement of readdress) db.prepare(statement).run(moved);
     }),
+    leftOrganization(person) {
+      for (const service of services) service.leftOrganization?.(person, cloud);
+    },
     sender,
     sendMail: makeSendMail(settings.smtp, sender),
     page: (name) => built.get(`${name}.html`) ?? readFileSync(join(pages, `${name}.html`), 'utf8'),

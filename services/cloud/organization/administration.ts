@@ -5,7 +5,6 @@ import { manages, type Organization, type OrgPerson, type OrgPolicy, type OrgSta
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
-import { leaveColleagues } from '../rooms/former-colleagues.ts';
 import { forgetBundle } from '../transport/devices.ts';
 import { devicesOf } from './devices.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
@@ -105,7 +104,7 @@ function setMemberStatus(
   } else {
     deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
     forgetBundle(cloud, member);
-    leaveColleagues(cloud, { orgId: org.id, email: member.email });
+    cloud.leftOrganization({ orgId: org.id, email: member.email });
   }
   if (sent.status === 'inactive' && org.hub === sent.memberInstallId) keepOrganization(cloud, { ...org, hub: '' });
   return { ok: true };

@@ -5,7 +5,6 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { manages, type JoinAnswer } from '#team/organization/shared/organization.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
-import { leaveColleagues } from '../rooms/former-colleagues.ts';
 import { forgetBundle } from '../transport/devices.ts';
 import {
   keepOrganization,
@@ -52,7 +51,7 @@ function release(cloud: Cloud, org: OrgRow, caller: Caller): void {
   db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND reportsTo = ?`).run(org.id, installId);
   db.prepare('DELETE FROM organization_kept WHERE orgId = ? AND installId = ?').run(org.id, installId);
   forgetBundle(cloud, caller);
-  leaveColleagues(cloud, { orgId: org.id, email: caller.email });
+  cloud.leftOrganization({ orgId: org.id, email: caller.email });
   if (!others.length) {
     for (const table of tablesOfOrg) db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
     db.prepare('DELETE FROM organizations WHERE id = ?').run(org.id);

@@ -1,11 +1,10 @@
 // What becomes of the pages that colleagues publish together once one of them leaves the organization.
-import type { Cloud } from '../cloud.ts';
+import type { Cloud, FormerMember } from '../cloud.ts';
 import { leaveTo } from './owner.ts';
 import { findRoom } from './room.ts';
 
 /** Takes a person off the pages that those who stay publish too: what readers do there, and what it shows, is no business of theirs any more. */
-export function leaveColleagues(cloud: Cloud, { orgId, email }: { orgId: string; email: string }): void {
-  const person = { orgId, email };
+export function leaveColleagues(person: FormerMember, cloud: Cloud): void {
   const active = "SELECT email FROM organization_members WHERE orgId = @orgId AND status = 'active'";
   // They may work at another computer as well.
   if (cloud.db.prepare(`${active} AND email = @email`).get(person)) return;
@@ -18,17 +17,17 @@ export function leaveColleagues(cloud: Cloud, { orgId, email }: { orgId: string;
     .all(person) as string[];
   for (const token of pages) {
     const room = findRoom(cloud, token);
-    if (room) leaveTo(cloud, { email, installId: '' }, room);
+    if (room) leaveTo(cloud, { email: person.email, installId: '' }, room);
   }
 }
 
 /** Those who were deactivated before the service knew to do so. A lost computer's user may still carry on. */
 export function leaveFormerPages(cloud: Cloud): void {
   const former = cloud.db
-    .prepare<[], { orgId: string; email: string }>(
+    .prepare<[], FormerMember>(
       `SELECT DISTINCT orgId, email FROM organization_members AS seat WHERE status = 'inactive'
         AND NOT EXISTS (SELECT 1 FROM organization_lost AS lost WHERE lost.orgId = seat.orgId AND lost.installId = seat.installId)`,
     )
     .all();
-  cloud.db.transaction(() => former.forEach((person) => leaveColleagues(cloud, person)))();
+  cloud.db.transaction(() => former.forEach((person) => leaveColleagues(person, cloud)))();
 }

@@ -6,7 +6,7 @@ import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
 import { forgetEndpoints } from './forget.ts';
-import { leaveFormerPages } from './former-colleagues.ts';
+import { leaveColleagues, leaveFormerPages } from './former-colleagues.ts';
 import { tellWaitingNews } from './news.ts';
 import { ownerEndpoints } from './owner.ts';
 import { pageEndpoints } from './pages.ts';
@@ -34,6 +34,7 @@ export const rooms: CloudService = {
     // The manager for whom colleagues publish a page together.
     movesWithAddress('room_parts', 'reader'),
   ],
+  leftOrganization: leaveColleagues,
   endpoints: [
     ownerEndpoints,
     forgetEndpoints,
