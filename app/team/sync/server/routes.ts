@@ -15,7 +15,7 @@ import { adopt, teamOn } from './on-account.ts';
 import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
 import { _rsFollowSet, _rsOfferAct, _rsOffers } from './records/offers.ts';
 import { hadBy, _rsAudOf, isChosen } from './records/audience.ts';
-import { noteNarrowed } from './records/outgoing.ts';
+import { noteNarrowed } from './records/narrowed.ts';
 import { recordCycles } from './records/services.ts';
 import { _rsSnapshot, beginSharing } from './records/snapshot.ts';
 import { isSyncable } from './records/types.ts';

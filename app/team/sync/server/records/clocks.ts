@@ -3,7 +3,13 @@ import type { App } from '#core/server/app.ts';
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import type { Clock } from '../../shared/record-sync.ts';
 
+/** Names a record wherever its type must be known with it. */
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
+export const typeAndId = (name: string): [type: string, id: string] => [
+  name.slice(0, name.indexOf(':')),
+  name.slice(name.indexOf(':') + 1),
+];
+
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
 export type ClockFields = Omit<Clock, keyof BaseRecord>;
 export function _rsClockPut(

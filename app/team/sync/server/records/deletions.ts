@@ -9,8 +9,8 @@ import type { RecSyncView } from '../view.ts';
 import { _rsAudOf, either, leavesFor, mayHave, subjects } from './audience.ts';
 import { _rsClockGet, _rsClockPut, timeOf } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord } from './queue.ts';
-import { _rsQueueTree, deletedUnder } from './outgoing.ts';
-import { eachInTree } from './tree.ts';
+import { deletedUnder } from './losses.ts';
+import { _rsQueueTree, eachInTree } from './tree.ts';
 import { isTaking, others } from './pass-on.ts';
 
 /** Whether a backup has brought back a record of the user's own since it was deleted. */

@@ -7,6 +7,7 @@ import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, isKept } from '../accounts.ts';
 import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
 import { _rsApply } from './apply.ts';
+import { typeAndId } from './clocks.ts';
 import { coreTypes } from './types.ts';
 
 const name = z.string().min(1).max(200);
@@ -62,10 +63,8 @@ export function _rsRootKeyOfEv(incoming: RecordChange): string {
   return contactId && type !== 'contact' ? `contact:${contactId}` : `${type}:${rid}`;
 }
 
-const split = (key: string): [type: string, id: string] => [key.slice(0, key.indexOf(':')), key.slice(key.indexOf(':') + 1)];
-
 function rootHere(app: App, key: string): string {
-  const [type, id] = split(key);
+  const [type, id] = typeAndId(key);
   const record = isTableName(type) ? (app.store.get(type, id) as AnyRecord | null) : null;
   const root = record && _rsRootOf(app, type, record);
   return root ? `${root.type}:${root.rec.id}` : '';
@@ -73,7 +72,7 @@ function rootHere(app: App, key: string): string {
 
 /** What is written about a partner's people names the partner as their company. */
 function ofPartner({ store }: App, key: string): string {
-  const [type, id] = split(key);
+  const [type, id] = typeAndId(key);
   const partner = `partner:${id}`;
   return type === 'company' && (store.get('partner', id) || store.get('rec_offer', partner)) ? partner : key;
 }
@@ -141,7 +140,7 @@ export async function _rsHold(app: App, incoming: RecordChange, from: string, ke
     ...ends,
   });
   if (!root) return true;
-  const [type, rid] = split(root);
+  const [type, rid] = typeAndId(root);
   const known = store.get('rec_offer', root);
   const offer = known ?? { id: root, status: 'offered' as const, type, rid, at: now, label: '', from, lastAt: now };
   const label = incoming.k === 'rec' && rk === root ? displayName(type, { ...incoming.f, id: rid }) : '';

@@ -7,9 +7,8 @@ import { _coSideOf, type WorkEvidence } from '#mail/filing/shared/wall.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsClockGet } from './clocks.ts';
-import { _rsQueueTree } from './outgoing.ts';
 import { isChosen } from './audience.ts';
-import { under } from './tree.ts';
+import { _rsQueueTree, under } from './tree.ts';
 import { _rsSyncableTypes } from './types.ts';
 
 const reason = 'its account was deleted';

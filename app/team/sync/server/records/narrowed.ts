@@ -10,23 +10,27 @@ import type { TeamStream } from '../../shared/streams.ts';
 import { isAccount } from '../accounts.ts';
 import { teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsClockGet, clockId } from './clocks.ts';
+import { _rsClockGet, clockId, typeAndId } from './clocks.ts';
 import { eachInTree } from './tree.ts';
 import { leavesFor } from './audience.ts';
-import { narrowedId } from './outgoing.ts';
 import { _rsMailForContacts } from './sent-mail.ts';
 import { _rsSyncableTypes } from './types.ts';
 
 const namesAtOnce = 500;
 const recordsAtOnce = 200;
 
-const typeIn = (name: string): string => name.slice(0, name.indexOf(':'));
-const idIn = (name: string): string => name.slice(name.indexOf(':') + 1);
+export const narrowedId = 'recsync_narrowed';
+
+/** From now on a record, or with `*` whatever has no audience of its own, reaches fewer people: the next push takes back what all could read. */
+export function noteNarrowed({ store, now }: App, name: string): void {
+  const [known, at] = [store.get('sync_state', narrowedId)?.narrowed, new Date(now()).toISOString()];
+  void store.put('sync_state', { id: narrowedId, at, narrowed: { ...known, [name]: at } });
+}
 
 /** A record with all that was sent because of it, its mails too. */
 async function treeOf(app: App, name: string): Promise<string[]> {
-  const type = typeIn(name);
-  const root = app.store.get(tableName(type), idIn(name)) as AnyRecord | null;
+  const [type, id] = typeAndId(name);
+  const root = app.store.get(tableName(type), id) as AnyRecord | null;
   if (!root) return [name];
   const names: string[] = [];
   const contacts: Contact[] = [];
@@ -60,8 +64,9 @@ async function allNarrowed(app: App): Promise<string[]> {
 /** What was told of the work on an account goes again to those who may still hear of it. */
 async function tellAnew(app: App, names: readonly string[], before: string): Promise<void> {
   for (const name of names) {
-    if (!isAccount(typeIn(name))) continue;
-    const told = (await app.store.find('journal', { companyId: idIn(name) })).filter(({ pushedAt }) => pushedAt && pushedAt !== keptHere);
+    const [type, companyId] = typeAndId(name);
+    if (!isAccount(type)) continue;
+    const told = (await app.store.find('journal', { companyId })).filter(({ pushedAt }) => pushedAt && pushedAt !== keptHere);
     await take(
       app,
       'journal',

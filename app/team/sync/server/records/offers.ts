@@ -11,6 +11,7 @@ import { teamJournal } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg, isFollowed, isInstallId } from '../view.ts';
 import { _rsApply } from './apply.ts';
+import { typeAndId } from './clocks.ts';
 import { readChange } from './incoming.ts';
 import { recordCycles } from './services.ts';
 
@@ -74,7 +75,7 @@ export async function _rsOfferAct(app: App, root: string, action: string, follow
   // Accepted first: what comes in the meantime must not be held any more.
   await store.put('rec_offer', { ...offer, status: 'accepted', acceptedAt: now });
   const holds = (await store.find('rec_hold', { root })).toSorted((a, b) => a.t - b.t);
-  const ids = new Set([offer.rid, ...holds.map(({ rk }) => rk.slice(rk.indexOf(':') + 1))]);
+  const ids = new Set([offer.rid, ...holds.map(({ rk }) => typeAndId(rk)[1])]);
   let applied = await release(app, holds, offer.from);
   const links = (await store.find('rec_hold', { root: '' })).filter(({ a = '', b = '' }) => ids.has(a) || ids.has(b));
   applied += await release(app, links, offer.from);

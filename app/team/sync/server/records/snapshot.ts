@@ -2,16 +2,20 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import type { Audience } from '../../shared/record-sync.ts';
 import type { Seeded } from '../../shared/routes.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { both, leavesFor } from './audience.ts';
 import { linkedAt } from './clocks.ts';
-import { computersKnownId, tellDeletedMeanwhile, type Reach } from './outgoing.ts';
+import { tellDeletedMeanwhile } from './losses.ts';
 import { recordCycles } from './services.ts';
 import { _rsSyncableTypes } from './types.ts';
 import { writeEach } from './write-each.ts';
+
+/** The computers that have what goes to their users by name, or is theirs alone. */
+export const computersKnownId = 'recsync_own';
 
 const idsAtOnce = 200;
 const mostAwaitedMs = 3000;
@@ -63,7 +67,7 @@ export async function fillNewComputers(app: App): Promise<void> {
 }
 
 /** Links stand in both directions; one of them is enough. */
-async function queueLinks(app: App, reach: Reach): Promise<number> {
+async function queueLinks(app: App, reach: (id: string) => Audience): Promise<number> {
   let count = 0;
   let last = { a: '', b: '' };
   const page = (): { a: string; b: string }[] =>

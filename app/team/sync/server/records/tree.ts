@@ -3,6 +3,12 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { clientsOf, isAccount } from '../accounts.ts';
+import { _rsCfg } from '../view.ts';
+import { leavesFor } from './audience.ts';
+import { _rsClockPut, clockId, linkedAt, typeAndId } from './clocks.ts';
+import { _rsLinkHook } from './links.ts';
+import { isHeldBack, tellLosses } from './losses.ts';
+import { _rsQueueRecord } from './queue.ts';
 import { _rsSyncableTypes, coreTypes } from './types.ts';
 
 /** What may be written about any record. */
@@ -39,5 +45,38 @@ export async function eachInTree(
       for (const record of found.filter((one) => clientsOf(app, table, one).length))
         for (const type of writtenOf) await eachInSteps(await under(app, type, record), (written) => visit(type, written));
     }
+  }
+}
+
+/** A record with everything under it, in full; each goes where it goes by itself. */
+export async function _rsQueueTree(app: App, type: string, id: string): Promise<void> {
+  const view = app.use(_rsCfg)();
+  const root = app.store.get(tableName(type), id) as AnyRecord | null;
+  if (!root || !view.on) return;
+  const sent = new Set<string>();
+  await eachInTree(app, type, root, (table, record) => {
+    const aud = isHeldBack(view, table) ? undefined : leavesFor(app, table, record, view);
+    if (aud && _rsQueueRecord(app, table, record, aud, view)) sent.add(record.id);
+  });
+  const aud = leavesFor(app, type, root, view);
+  if (aud) await tellLosses(app, clockId(type, id), aud);
+  await eachInSteps([...sent], (a) => {
+    // Links stand in both directions; one of them is enough.
+    for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b }, linkedAt(app, a, b));
+  });
+}
+
+/** A colleague's record that went from here with a membership is back, and gets what the user did there, and made of it since. */
+export async function returnTo(app: App, type: string, record: AnyRecord): Promise<void> {
+  const account = clockId(type, record.id);
+  const left = await app.store.find('rec_clock', { under: account });
+  const aud = left.length ? leavesFor(app, type, record, app.use(_rsCfg)()) : undefined;
+  if (!aud) return;
+  await tellLosses(app, account, aud);
+  for (const clock of left) {
+    if (clock.deletedAt) continue;
+    const name = typeAndId(clock.id);
+    _rsClockPut(app, ...name, { ...clock, under: undefined });
+    await _rsQueueTree(app, ...name);
   }
 }

@@ -13,9 +13,11 @@ import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
 import { isChosen, isForNobody } from './audience.ts';
-import { computersKnownId, narrowedId, noteLeaving } from './outgoing.ts';
-import { _rsClockGet, _rsClockPut, clockId } from './clocks.ts';
+import { _rsClockGet, _rsClockPut, clockId, typeAndId } from './clocks.ts';
+import { noteLeaving } from './losses.ts';
+import { narrowedId } from './narrowed.ts';
 import { recordCycles } from './services.ts';
+import { computersKnownId } from './snapshot.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
 const patienceMs = 3000;
@@ -70,7 +72,7 @@ async function clearHistory({ store }: App, removed: readonly string[]): Promise
 async function clearClocks({ store }: App): Promise<void> {
   for (const { id, deletedAt } of store.findLite('rec_clock', ['deletedAt'])) {
     await pause();
-    const [type, rid] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)];
+    const [type, rid] = typeAndId(id);
     if (!deletedAt && type !== 'link' && !store.get(tableName(type), rid)) await store.remove('rec_clock', id).catch(() => {});
   }
 }
