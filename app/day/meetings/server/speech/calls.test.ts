@@ -85,6 +85,13 @@ test('calls that come at once are all transcribed, one after another; one can be
   await expect.poll(() => app.store.find('note', { transcriptId: id })).toMatchObject([{ companyId: 'Comp-1' }]);
   await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll' });
   expect(await app.api(fileCall, { id: sent[0]?.id ?? '', companyId: 'Partner-1' })).toEqual({ ok: true, company: 'Brunvoll' });
+  // The data folder was copied from a computer where it lay elsewhere.
+  const copied = { audioPath: `/Users/ann/Library/zovira/calls/${id}.webm`, text: '', status: 'failed' } as const;
+  await app.store.patch('transcript', id, copied);
+  expect(await app.api(retryTranscribing, { id })).toEqual({ ok: true });
+  await ended(app);
+  expect(app.store.get('transcript', id)).toMatchObject({ status: 'done', text: expect.stringContaining('May') });
+
   const elsewhere = join(app.dataDir, 'elsewhere.txt');
   writeFileSync(elsewhere, 'kept');
   await app.store.patch('transcript', sent[0]?.id ?? '', { audioPath: elsewhere });

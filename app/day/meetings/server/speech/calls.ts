@@ -37,6 +37,12 @@ import { toolsOf } from './tools.ts';
 const mostJson = 500 * 1024 ** 2;
 const gone = (): Reply => refuse(404, 'This call is not there any more.');
 export const recordingsOf = ({ dataDir }: App): string => join(dataDir, 'calls');
+/** Where the recording of a call lies now. A data folder that was copied to another computer has it under the same name. */
+async function recordingOf(app: App, audioPath = ''): Promise<string | null> {
+  const name = audioPath.split(/[\\/]/).at(-1);
+  if (!name) return null;
+  return (await insideFolder(recordingsOf(app), audioPath)) ?? insideFolder(recordingsOf(app), name);
+}
 export const eraseRecordings = (app: App): Promise<void> => rm(recordingsOf(app), { recursive: true, force: true });
 
 export interface CallQueue {
@@ -58,7 +64,9 @@ export function makeCallQueue(app: App): CallQueue {
     for (let id = waiting[0]; id; id = waiting[0]) {
       await app
         .use(transcriptJobs)
-        .transcribe(id, (audioPath, onProgress) => transcribe(toolsOf(app), audioPath, { onProgress }))
+        .transcribe(id, async (audioPath, onProgress) =>
+          transcribe(toolsOf(app), (await recordingOf(app, audioPath)) ?? audioPath, { onProgress }),
+        )
         .catch((error: unknown) => log(`[meetings] the call ${id}: ${reasonOf(error)}`));
       waiting.shift();
     }
@@ -223,7 +231,7 @@ async function remove(app: App, id: string): Promise<Reply | { ok: true }> {
   const call = store.get('transcript', id);
   if (!call) return gone();
   // The record came from here, but may have been changed since.
-  const audio = call.audioPath && (await insideFolder(recordingsOf(app), call.audioPath));
+  const audio = await recordingOf(app, call.audioPath);
   if (audio) await rm(audio, { force: true });
   await store.remove('transcript', id);
   // They hold every word of it.
@@ -259,8 +267,7 @@ export const callRoutes: Answered[] = [
     if (!call) return gone();
     const { ready, whisper, install } = toolsOf(app);
     if (!ready) return refuse(412, `Run:  ${whisper ? install.model : install.whisper}`, { missing: true });
-    if (!call.audioPath || !(await insideFolder(recordingsOf(app), call.audioPath)))
-      return refuse(404, 'The recording of this call is gone.');
+    if (!(await recordingOf(app, call.audioPath))) return refuse(404, 'The recording of this call is gone.');
     app.use(callQueue).add(call.id);
     return { ok: true };
   }),
