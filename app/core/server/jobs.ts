@@ -2,10 +2,14 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { App } from './app.ts';
 import { behindTheScenes, pause } from './pause.ts';
 
+const hurriedMs = 60_000;
+
 /** The server's repeated and later work. */
 export interface Jobs extends Pick<App, 'every' | 'after'> {
   /** Runs `work` now, under the same rules; resolves when it ended, however it ended. */
   run(name: string, work: () => unknown): Promise<void>;
+  /** Runs at once what is due within a minute anyway. */
+  hurry(): void;
   /** Starts nothing more; resolves when what is under way has ended. */
   stop(): Promise<void>;
   /** The same until `goOn`. A job that asks for it doesn't wait for itself. */
@@ -17,6 +21,7 @@ export function makeJobs(log: App['log']): Jobs {
   const timers = new Set<NodeJS.Timeout>();
   const running = new Map<object, Promise<void>>();
   const asker = new AsyncLocalStorage<object>();
+  const frequent: (() => void)[] = [];
   let stopped = false;
   /** What came due while all was held. */
   let late: (() => void)[] | undefined;
@@ -54,7 +59,12 @@ export function makeJobs(log: App['log']): Jobs {
         await run(name, work);
         since = 0;
       };
-      if (!stopped) timers.add(setInterval(tick, ms).unref());
+      if (stopped) return;
+      timers.add(setInterval(tick, ms).unref());
+      if (ms <= hurriedMs) frequent.push(tick);
+    },
+    hurry() {
+      if (!stopped) for (const tick of frequent) void tick();
     },
     after(name, ms, work) {
       if (stopped) return;

@@ -25,6 +25,7 @@ import { openLedger } from './outbound/ledger.ts';
 import { makeGiveBack } from './perf/give-back.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
+import { followNetwork } from './network-back.ts';
 import { holdPort } from './port/hold.ts';
 import { restart, stop } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';
@@ -115,6 +116,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       app.every('the memory guard', guardEveryMs, guard.tick);
       app.every('memory that nobody needs', guardEveryMs, makeGiveBack());
       followTimeZone(app);
+      followNetwork(jobs);
     },
   };
   const all = [ground, ...features];
