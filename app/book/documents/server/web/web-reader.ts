@@ -4,7 +4,8 @@ import { service, type Service } from '#core/server/feature.ts';
 import { _feedUrlOk, isPublicAddress } from '#core/server/outbound/address.ts';
 import { bodyUpTo, decodePage } from '#core/server/outbound/body-up-to.ts';
 import { inThread } from '#core/server/thread.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { isUnreached, reasonOf } from '#core/server/trouble.ts';
+import { address } from '#core/shared/addresses.ts';
 import type { Unread } from '../../shared/web-resources.ts';
 import { lastSegment, type PageText } from './read-page.ts';
 import { robotsAllows, robotsRules, type RobotsRule } from './robots.ts';
@@ -15,6 +16,9 @@ const MIN_TEXT = 120;
 const mostRequests = 6;
 const robotsKeptMs = 10 * 60_000;
 const accept = 'text/html,application/xhtml+xml,text/plain;q=0.8,*/*;q=0.1';
+
+const notOpen =
+  'This may be the sign-in page of the network, and not the site’s: nothing else comes through. Open any web page in your browser, sign in if it asks you to, then try again.';
 
 /** An address as people paste it, made whole and without its fragment; empty when it is none. */
 export function normUrl(text: string): string {
@@ -44,6 +48,8 @@ export interface Reach {
   /** Throws a sentence for an address that must not be asked. */
   guard(url: URL): Promise<void>;
   outside: boolean;
+  /** Whether pages come from their sites, and not from a network that answers for all of them until one has signed in. */
+  isOpen(app: App): Promise<boolean>;
 }
 
 /** Says in words what the way out would refuse anyway. */
@@ -55,9 +61,23 @@ export async function guard(url: URL): Promise<void> {
     throw new Error('That address leads to a private network. zovira only reads public web pages.');
 }
 
+/** The service's certificate shows that it is the one which answers. What it says doesn't matter, nor that it is not set up. */
+export async function isOpen(app: App): Promise<boolean> {
+  const service = address(app.loadConfig(), 'transportProxyUrl');
+  if (!service) return true;
+  const sent = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"op":"ping"}' };
+  return app.fetch('Make sure that this network lets you through', service, { ...sent, signal: AbortSignal.timeout(TIMEOUT_MS) }).then(
+    async (answer) => {
+      await answer.body?.cancel();
+      return true;
+    },
+    (error: unknown) => !isUnreached(error),
+  );
+}
+
 function usualReach(): Reach {
   const allowLocal = process.env['ZOVIRA_WEBRES_LOCAL'] === '1';
-  return allowLocal ? { guard: async () => {}, outside: false } : { guard, outside: true };
+  return allowLocal ? { guard: async () => {}, outside: false, isOpen: async () => true } : { guard, outside: true, isOpen };
 }
 
 function whyNot(status: number): string {
@@ -133,6 +153,8 @@ export function makeWebReader(app: App, reach: Reach = usualReach()): WebReader 
         if (got.status !== 200) return { url, error: whyNot(got.status) };
         const { title, text, links } = await textOf(got);
         if (text.length < MIN_TEXT) return { url, error: 'No readable text there. The page may be drawn by script, or need a sign-in.' };
+        // Over https the site's certificate has shown that the page is its own.
+        if (got.url.protocol === 'http:' && !(await reach.isOpen(app))) return { url, error: notOpen };
         return { url: normUrl(got.url.href), title: title || got.url.hostname, text, links };
       } catch (error) {
         return { url, error: reasonOf(error) };

@@ -7,7 +7,7 @@ import { startStandIn, type Given, type StandIn } from '../../../../../services/
 import { addPages, lookAtPage, refreshPages } from '../../shared/web-resources.ts';
 import { linksOf, readPage, scopeOf } from './read-page.ts';
 import { robotsAllows, robotsRules } from './robots.ts';
-import { guard, makeWebReader, webReader } from './web-reader.ts';
+import { guard, isOpen as isOpenNow, makeWebReader, webReader } from './web-reader.ts';
 
 const filler = 'We keep fish cold from the quay to the counter. '.repeat(4);
 const page = (body: string, type = 'text/html; charset=iso-8859-1'): Given => ({
@@ -24,10 +24,15 @@ const pages: { [path: string]: Given } = {
 };
 let app: TestApp;
 let site: StandIn;
+let isOpen = true;
 beforeAll(async () => {
   site = await startStandIn([[/^GET (.*)/, (_, path) => pages[path]]]);
   // The site stands for a public one; any other address is judged as always.
-  const reach = { outside: false, guard: async (url: URL) => (url.origin === site.url ? undefined : guard(url)) };
+  const reach = {
+    outside: false,
+    guard: async (url: URL) => (url.origin === site.url ? undefined : guard(url)),
+    isOpen: async () => isOpen,
+  };
   app = await startTestApp([...features, { services: [provide(webReader, (own) => makeWebReader(own, reach))] }]);
 });
 afterAll(() => Promise.all([app.close(), site.close()]));
@@ -69,6 +74,26 @@ test('pages are filed once, and rewritten only when they changed', async () => {
     error: '1 of 2 pages could not be read, so the resource was left as it was.',
   });
   expect(app.store.get('document', id)?.extractedText).toContain('Now with ice.');
+});
+
+test('the sign-in page of a hotel’s network takes the place of no page on file', async () => {
+  const url = `${site.url}/docs/a`;
+  pages['/docs/a'] = page(`<h1>A</h1>${filler}`);
+  const { id } = (await askSelf(app, addPages, { url })).added[0]!;
+  pages['/docs/a'] = page(`<h1>Welcome to Hotel Krone</h1>${filler}`);
+  isOpen = false;
+  expect(await app.api(refreshPages, { id })).toMatchObject({ error: expect.stringContaining('sign-in page of the network') });
+  expect(app.store.get('document', id)?.extractedText).not.toContain('Krone');
+  isOpen = true;
+});
+
+test('a network that answers with its own page for everything lets nobody through', async () => {
+  const portal = await startStandIn([[/./, () => page(`<!doctype html><h1>Welcome</h1>`)]]);
+  await app.saveConfig({ transportProxyUrl: `${portal.url}/transport` });
+  expect(await isOpenNow(app)).toBe(false);
+  await app.saveConfig({ transportProxyUrl: '' });
+  expect(await isOpenNow(app)).toBe(true);
+  await portal.close();
 });
 
 test('a page is read without its frame', () => {
