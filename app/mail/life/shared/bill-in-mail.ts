@@ -11,6 +11,7 @@ export interface BillInMail {
   asked: string;
   /** `YYYY-MM-DD`, or empty. */
   due: string;
+  /** Empty for a mail that came under a false name: nobody should be led to pay there. */
   payUrl: string;
 }
 
@@ -138,8 +139,10 @@ function payLink(html: string): string {
 }
 
 /** What a mail asks to be paid; nothing for one that is no bill, or says that it is paid. */
-export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' | 'html' | 'snippet' | 'date'>): BillInMail | undefined {
-  const { subject = '', html = '', date } = mail;
+export function billInMail(
+  mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' | 'html' | 'snippet' | 'date' | 'isForged'>,
+): BillInMail | undefined {
+  const { subject = '', html = '', date, isForged } = mail;
   if (!_CM_BILL_RE.test(subject) || _CM_PAID_RE.test(subject)) return undefined;
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
   if ((mayAskNothing.test(subject) && !asksForMoney.test(text)) || ofCustomer.test(text)) return undefined;
@@ -152,7 +155,7 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
     return undefined;
   const amount = other ? null : _cmAmountNear(text, amounts);
   const abroad = amount ? '' : askedAbroad.map((pattern) => pattern.exec(text)?.groups?.['sum']).find(Boolean);
-  const bill = { amount, asked: abroad ?? '', due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
+  const bill = { amount, asked: abroad ?? '', due: dueIn(text, date, Boolean(other)), payUrl: isForged ? '' : payLink(html) };
   // "Your payment due date has changed" asks for nothing.
   return Object.values(bill).some(Boolean) || other || /\b(?:ready|available)\b/i.test(subject) ? bill : undefined;
 }

@@ -101,6 +101,8 @@ export interface Email extends MailRow {
   /** Where its sender wants answers to go, where that is not their own address. */
   replyTo?: string;
   sentBySystem?: boolean;
+  /** The user's mail server found that the domain which its sender names did not send it. */
+  isForged?: boolean;
 
   /** The message's number in `imapMailbox`, good only while that folder keeps its `imapValidity`. */
   imapUid?: string | number;

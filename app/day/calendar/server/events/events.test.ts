@@ -391,7 +391,9 @@ test('a mail that is not from the organizer changes a meeting once the user says
   const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text('CANCEL')).toString('base64') };
   await app.store.put('email', { id: 'by-assistant', dir: 'in', from: 'bot@assistant.example', attachments: [file] });
   const status = (): unknown => app.store.getAll('activity').find(({ icsUid }) => icsUid?.includes('assistant@'))?.status;
-  expect(await app.api(foundInMail, { id: 'by-assistant' })).toMatchObject({ asked: {} });
+  // Nor does the organizer's name help whose domain did not send it.
+  await app.store.put('email', { id: 'in-their-name', dir: 'in', from: 'elin@marsvik.example', isForged: true, attachments: [file] });
+  for (const id of ['by-assistant', 'in-their-name']) expect(await app.api(foundInMail, { id })).toMatchObject({ asked: {} });
   expect(status()).toBe('open');
   expect(await app.api(takeChange, { id: 'by-assistant' })).toEqual({ ok: true, changed: 1 });
   expect(status()).toBe('cancelled');

@@ -136,7 +136,7 @@ interface Told {
 /** The mail that last told of each meeting, by its UID. Only those by video are kept in the database. */
 export const lastTold: Service<Map<string, Told>> = service('the last mail on each meeting');
 
-type Sender = Pick<Email, 'from' | 'addr'>;
+type Sender = Pick<Email, 'from' | 'addr' | 'isForged'>;
 const addressOf = ({ addr, from }: Sender): string => firstAddress(addr || from || '');
 
 /** Where a person works; with a free mailbox, the person alone. */
@@ -155,7 +155,7 @@ export async function isFromOrganizer(app: App, text: string, mail: Sender): Pro
     const organizers = activitiesOf(app, uid).map(({ icsOrganizer = '' }) => icsOrganizer.toLowerCase());
     const invited = [...(await store.find('meeting', { uid })), ...(before ? [before] : [])].map(addressOf);
     const known = [...organizers, ...invited].filter(Boolean);
-    if (known.length && !known.some((address) => houseOf(address) === sender)) return false;
+    if (known.length && (mail.isForged || !known.some((address) => houseOf(address) === sender))) return false;
   }
   return true;
 }

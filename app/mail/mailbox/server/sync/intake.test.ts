@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { addContact, fileMessages, linkContact, pinMessages, readMessage } from '#mail/inbox/shared/routes.ts';
+import { billInMail } from '#mail/life/shared/bill-in-mail.ts';
 import { mailIndex, mailReading } from '../door.ts';
 import { importRoute } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
@@ -131,6 +132,29 @@ test('where a sender wants answers to go is kept, unless it is where they wrote 
   ]);
   // The service behind a website's form is nobody's account; an office whose answers go to a colleague is its firm's.
   expect(app.store.getAll('company').map(({ companyUrl }) => companyUrl)).toEqual(['lind.example', 'fern.example']);
+});
+
+test('a bill under a false name leads nobody to pay: the user’s mail server says whose domain sent it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  const payUrl = (results: string): string | undefined => {
+    const link = '<p>Amount due: $412.00</p><a href="https://pay.example/now">Pay now</a>';
+    const heads = ['From: Harbor Bank <alerts@harbor.example>', 'Subject: Your payment is due', 'Content-Type: text/html'];
+    const raw = [`Authentication-Results: ${results}`, 'Authentication-Results: here; dmarc=pass', ...heads, '', link].join('\r\n');
+    const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+    return billInMail(storedMail({ message, direction: 'in', handle: { imapUid: '1' }, ...given }))?.payUrl;
+  };
+  const [none, link] = ['', 'https://pay.example/now'];
+  for (const [results, expected] of [
+    ['mx.example; dkim=pass header.d=harbor.example; spf=pass; dmarc=pass (p=REJECT) header.from=harbor.example', link],
+    ['mx.example; spf=pass smtp.mailfrom=x.example; dkim=none; dmarc=fail action=none header.from=harbor.example', none],
+    ['mx.example; spf=pass (x designates; dmarc=pass ) smtp.mailfrom="a; dmarc=pass"@x.example; dmarc=fail', none],
+    ['mx.example; spf=fail; dkim=none; dmarc=none', none],
+    ['mx.example; spf=fail; dkim=pass header.d=harbor.example', link],
+    ['mx.example; none', link],
+  ] as const)
+    expect([results, payUrl(results)]).toEqual([results, expected]);
 });
 
 test('a notice of the app’s own services is filed under the person whom it is about, who gets the answer', async () => {

@@ -91,8 +91,20 @@ export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set(
     listUnsub: isForFirm ? '' : header('list-unsubscribe'),
     inboxUnread: direction === 'in' && isUnread,
     ...(isFlagged && { flagColor: mailboxFlag }),
+    ...(arrival.direction === 'in' && isForged(header('authentication-results')) && { isForged: true }),
   };
   return Object.fromEntries(Object.entries(mail).filter(([, value]) => value !== '' && value !== undefined)) as unknown as Email;
+}
+
+/** What the receiving server writes above all that came with a mail. Addresses in quotes and remarks in brackets are the sender's own words. */
+function isForged(results: string): boolean {
+  const found = results.toLowerCase().replace(/"[^"]*"|\([^()]*\)/g, '');
+  const resultsOf = (check: string): string[] =>
+    [...found.matchAll(new RegExp(`;\\s*${check}\\s*=\\s*(\\w+)`, 'g'))].map(([, result = '']) => result);
+  const [dmarc] = resultsOf('dmarc');
+  if (dmarc === 'pass' || dmarc === 'fail') return dmarc === 'fail';
+  // A domain without a policy of its own still says who may send for it.
+  return resultsOf('spf').includes('fail') && !resultsOf('dkim').includes('pass');
 }
 
 function answersElsewhere(from: string, replyTo: string): string {
