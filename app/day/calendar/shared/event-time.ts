@@ -72,7 +72,7 @@ export function timeInForm(written: string): Picked {
 /** The zones to pick from beside the one that is shown. This computer's is among them, also where it has no word. */
 export function zoneChoices(shown: string): { value: string; label: string }[] {
   const words = new Set([...eventZones, shown, zoneWord()]);
-  return [...words].map((value) => ({ value, label: value || 'This computer’s clock' }));
+  return [...words].map((value) => ({ value, label: value.replaceAll('_', ' ') || 'This computer’s clock' }));
 }
 
 const minutesOf = (time: string): number => Number(time.slice(0, 2)) * 60 + Number(time.slice(3));

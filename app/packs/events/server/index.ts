@@ -46,6 +46,7 @@ import {
   eventTypes,
   keepFactsInStep,
   keepTimesInStep,
+  keepZone,
 } from './records.ts';
 import { pagesNaming } from './page-payload.ts';
 import { eventRecipes } from './recipes.ts';
@@ -113,11 +114,13 @@ export const events: ServerFeature = {
   bakeEvent,
   beforeWrite({ table, record, previous, actor }, app) {
     // A colleague's install has brought them in step itself.
-    if (previous && _evTypeIsEventish(app, table)) (actor === 'sync' ? keepRemoved : keepFactsInStep)(record, previous);
+    const isEvent = _evTypeIsEventish(app, table);
+    if (previous && isEvent) (actor === 'sync' ? keepRemoved : keepFactsInStep)(record, previous);
     // Of the registry as it is now: a pack may have been installed a moment ago.
     const definition = app.use(capableTypes)._evCapDef(table);
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
+    if (isEvent && actor !== 'sync') keepZone(record, previous);
   },
   onWrite: followWrite,
   async onLink(change, app) {

@@ -8,7 +8,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
-import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
+import { _evStartHM, _evZoneOf, _zvParseHM, zoneWordIn } from '#outreach/sequences/shared/event-times.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import type { EventRecord } from '../shared/event.ts';
@@ -219,6 +219,19 @@ export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
   const [were, are] = [daysOf(previous), daysOf(record)];
   if (were && are && were.last > were.first && were.first !== are.first && !changed('endDate'))
     record['endDate'] = moved(firstText(record, 'endDate'), Date.parse(are.first) - Date.parse(were.first));
+}
+
+/**
+ * In place: a time that names no zone is meant on the clock of the computer where it was written, and stays on it when that one
+ * travels or a colleague elsewhere reads it. One that names another zone than before has left the old one.
+ */
+export function keepZone(record: AnyRecord, previous: AnyRecord | undefined): void {
+  const written = (event: AnyRecord | undefined): string => firstText(event ?? {}, _evFieldKeysOf(record).time);
+  const [time, before] = [written(record), written(previous)];
+  const isChosen = firstText(record, 'timeZone') !== firstText(previous ?? {}, 'timeZone');
+  if (time === before && !isChosen) return;
+  if (previous && !isChosen && zoneWordIn(time) && zoneWordIn(time) !== zoneWordIn(before)) record['timeZone'] = '';
+  if (_evStartHM(record) && !_evZoneOf(record)) record['timeZone'] = Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
 /** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */

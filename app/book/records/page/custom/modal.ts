@@ -1,4 +1,4 @@
-import { _ceEventFieldList, _evFieldKeysOf, eventTimeText, timeInForm, zoneChoices } from '#day/calendar/shared/event-time.ts';
+import { _ceEventFieldList, _evFieldKeysOf, shownTime, timeFields, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -22,15 +22,16 @@ import { customDefinition, customType, editRecord } from './state.ts';
 export let _ceModalFieldList: string[] = [];
 /** The field that is asked as a time of day with its zone, or empty. */
 export let _ceModalTimeKey = '';
-let writtenTime = '';
+/** The event that the form was opened with. */
+let event: Partial<AnyRecord> = {};
 /** What the form of a stored record said once it was drawn. */
 let drawn: Partial<AnyRecord> | undefined;
 
 /** A number is typed as text: of `70,25` a browser's own box for numbers makes 7025. */
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url' };
 
-function timeField(label: string, value: string): Html {
-  const { t, z } = timeInForm(value);
+function timeField(label: string): Html {
+  const { t, z } = shownTime(event);
   return html`${field({ label, type: 'time', value: t, over: true, more: { id: 'cef_time_t' } })}
     ${select({ label: 'Time zone', value: z, choices: zoneChoices(z), over: true, more: { id: 'cef_time_z' } })}`;
 }
@@ -38,7 +39,7 @@ function timeField(label: string, value: string): Html {
 function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {
   const label = def?.fieldLabels?.[key] ?? labelOf(key);
   const value = cellText(record[heldUnder(key)]);
-  if (key === _ceModalTimeKey) return timeField(label, value);
+  if (key === _ceModalTimeKey) return timeField(label);
   const declared = def?.fieldTypes?.[key] ?? '';
   const kind = valueKindOf(key, declared) === 'date' ? 'date' : declared;
   if (isRefType(kind)) return refField(customType(), key, kind, label, record);
@@ -63,7 +64,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   const fields = isEvent ? _ceEventFieldList(def?.fields, record) : _ceUniqueFields(def?.fields);
   _ceModalFieldList = fields.filter((key) => !isCounted(type, key));
   _ceModalTimeKey = isEvent ? _evFieldKeysOf(record).time : '';
-  writtenTime = cellText(record?.[_ceModalTimeKey]);
+  event = record ?? {};
   const isOwn = !record && on._zvUiMode() === 'life';
   const dialog = openDialog({
     id: 'customEntityModal',
@@ -93,12 +94,9 @@ function typed(id: string): string | undefined {
 /** The record as the form holds it; a field that it doesn't show is left out, and keeps its stored value. */
 export function _ceCollectModalRecord(def: TypeDefinition | null): Partial<AnyRecord> {
   const keys = _ceModalFieldList.length ? _ceModalFieldList : _ceUniqueFields(def?.fields);
-  const values = keys.map((key) => {
+  const values = keys.flatMap((key): [string, string | undefined][] => {
     const time = key === _ceModalTimeKey ? typed('cef_time_t') : undefined;
-    return [
-      heldUnder(key),
-      time === undefined ? typed(`cef_${key}`) : eventTimeText(writtenTime, time, typed('cef_time_z') ?? ''),
-    ] as const;
+    return time === undefined ? [[heldUnder(key), typed(`cef_${key}`)]] : Object.entries(timeFields(event, time, typed('cef_time_z')));
   });
   return Object.fromEntries(values.filter(([, value]) => value !== undefined));
 }
