@@ -117,8 +117,8 @@ export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
   const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value.trim() ?? '';
   closePopover(popId);
   if (what === 'company') return _zvCtxNewAccount(id, ids, { name: company, learnDomain });
-  const person = leadPersonOf(await _zvCtxMsgFetch(id));
-  await _zvLeadFromMail({ email: '', ...person, company });
+  const mail = await _zvCtxMsgFetch(id);
+  await _zvLeadFromMail({ email: '', ...leadPersonOf(mail), company, mail });
 }
 
 export async function _inboxSetThisFind(text: string): Promise<void> {

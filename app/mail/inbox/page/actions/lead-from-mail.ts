@@ -1,12 +1,11 @@
 /** A lead out of the person on a mail: the form of a new one, filled. */
 import { setValue } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _zvMsgPersonOf, _zvOrgOfDomain, ownAddresses, partsOfPerson } from '../conversation/identity.ts';
-import { _zvCtxMsgById } from './row-acts.ts';
+import { _zvMsgPersonOf, accountNameOfDomain, ownAddresses, partsOfPerson } from '../conversation/identity.ts';
+import { _zvCtxMsgById, firmIn } from './row-acts.ts';
 
 export interface LeadPerson {
   email: string;
@@ -14,6 +13,8 @@ export interface LeadPerson {
   /** What was typed where the account is looked for. */
   company?: string;
   dom?: string;
+  /** Mail of theirs, in which they may sign with their firm's name. */
+  mail?: InboxMessage | undefined;
 }
 
 /** Whom a message is with; nothing where that is the user, or nobody with an address. */
@@ -22,22 +23,23 @@ export function leadPersonOf(message: InboxMessage | undefined): { email: string
   return email && !ownAddresses().includes(email) ? { email, name: name || email } : undefined;
 }
 
-/** The company of a new lead: typed words that are more than the domain, else the domain's account, else what the domain is called. */
-export function leadCompany(given: string, email: string, dom: string = domainOf(email)): string {
-  const [typed, domain] = [given.trim(), dom.toLowerCase()];
+/** The company of a new lead: typed words that are more than the domain, else the domain's account, else what the domain's people call it. */
+export function leadCompany({ company = '', email, dom = domainOf(email), mail }: LeadPerson): string {
+  const [typed, domain] = [company.trim(), dom.toLowerCase()];
   const [root = ''] = domain.split('.');
   if (typed && ![root, domain].includes(typed.toLowerCase())) return typed;
-  return !domain || isFreeMail(domain) ? '' : _zvOrgOfDomain(domain) || _domainBrand(domain).brand;
+  return !domain || isFreeMail(domain) ? '' : accountNameOfDomain(domain) || firmIn(mail ? [mail] : [], domain);
 }
 
 /** Opens the form of a new lead for a message's person, or for the one given. */
 export async function _zvLeadFromMail(from: { msgId: string } | LeadPerson): Promise<void> {
-  const person: LeadPerson | undefined = 'msgId' in from ? leadPersonOf(_zvCtxMsgById(from.msgId)) : from;
+  const mail = 'msgId' in from ? _zvCtxMsgById(from.msgId) : from.mail;
+  const person: LeadPerson | undefined = 'msgId' in from ? leadPersonOf(mail) : from;
   if (!person) return;
-  const { email, name = '', company = '', dom } = person;
+  const { email, name = '' } = person;
   const { first, last } = partsOfPerson(name, email);
   await on.openNewLeadModal();
-  const fields = { First: first, Last: last, Email: email, Company: leadCompany(company, email, dom), Source: 'email' };
+  const fields = { First: first, Last: last, Email: email, Company: leadCompany({ ...person, mail }), Source: 'email' };
   for (const [field, text] of Object.entries(fields)) setValue(`newLead${field}`, text);
 }
 

@@ -107,9 +107,9 @@ export async function snoozeRows(ids: readonly string[], days: number): Promise<
 /** The domain of whom a row is with, also where the newest mail is the user's own. */
 export const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
 
-/** What a domain's firm is called in the signatures of its mail. */
+/** What a domain's firm is called by the names and signatures of its mail. */
 export const firmIn = (messages: readonly InboxMessage[], domain: string): string =>
-  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from, bodyText || body]));
+  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from?.replace(/"|<[^>]*>/g, ''), bodyText || body]));
 
 /** Opens the form of a new contact for the sender. */
 export async function _zvCtxContactOf(id: string): Promise<void> {

@@ -112,13 +112,16 @@ export function accountOfDomain(domain: string): string {
   return filedUnder(inbox._inboxDomainCompanyId, domain);
 }
 
+/** The name of the account that is filed for a domain, or the empty text. */
+export const accountNameOfDomain = (domain: string): string => filedUnder(inbox._inboxDomainCompany, domain);
+
 export function _zvDomBrand(domain: string): string {
   return _domainBrand(domain).brand;
 }
 
 /** The account filed for a domain, as its record names it, else the domain's brand. A `budget` cuts only very long names. */
 export function _zvOrgOfDomain(domain: string, budget = 0): string {
-  const name = filedUnder(inbox._inboxDomainCompany, domain);
+  const name = accountNameOfDomain(domain);
   const cap = Math.max(48, budget * 3);
   if (!name) return _zvDomBrand(domain ?? '');
   return budget && name.length > cap ? `${name.slice(0, cap - 1).replace(/[\s,.-]+$/, '')}…` : name;

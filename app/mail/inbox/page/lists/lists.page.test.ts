@@ -210,6 +210,16 @@ describe('the flat list', () => {
     // No letter greets "info@" by the name of its firm.
     await on._zvLeadFromMail({ email: 'info@nordeis.example', name: 'Nordeis' });
     expect(shown('newLeadFirst', 'newLeadCompany')).toEqual(['', 'Nordeis']);
+    // Its people say how the name is written, below their mail or before their address.
+    for (const signed of [
+      { body: 'See you.\n\nIda\nBergen Cold Storage' },
+      { from: '"Bergen Cold Storage" <ida@bergencoldstorage.example>' },
+    ]) {
+      const message = mail('signed', 1, { from: 'Ida Vik <ida@bergencoldstorage.example>', companyId: '', ...signed });
+      answers['/api/inbox/message'] = { ok: true, message };
+      await make('lead', '');
+      expect(shown('newLeadCompany')).toEqual(['Bergen Cold Storage']);
+    }
   });
 
   test('a new account for the sender of a row is called as they sign, and gets the mail', async () => {
