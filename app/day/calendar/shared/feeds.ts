@@ -42,6 +42,8 @@ export interface ShownFeed {
   color: string;
   /** Why its last read failed, or empty. */
   error: string;
+  /** It has not answered yet, and shows what it last held. */
+  isReading?: boolean;
   /** Its entries are the user's own records; there is nothing to subscribe to. */
   isOwn?: boolean;
 }
@@ -54,8 +56,11 @@ export interface Calendars {
   feeds: ShownFeed[];
   events: ShownEvent[];
 }
-/** The user's calendars and their events, of the days given or all; `refresh` reads each anew. */
-export const calendarFeeds: Route<{ refresh?: string; from?: string; to?: string }, Calendars> = route('GET', '/api/calendar/feeds');
+/** The user's calendars and their events, of the days given or all; `refresh` reads each anew, and `soon` waits for no slow one. */
+export const calendarFeeds: Route<{ refresh?: string; soon?: string; from?: string; to?: string }, Calendars> = route(
+  'GET',
+  '/api/calendar/feeds',
+);
 
 export type FeedChange = { action: 'add'; feed: { name: string; url: string } } | { action: 'remove'; id: string };
 export const changeFeeds: Route<FeedChange, { ok: true }> = route('POST', '/api/calendar/feeds');

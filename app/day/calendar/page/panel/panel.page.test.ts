@@ -76,6 +76,19 @@ test('while a slow calendar is read the others stay, and the page says so', asyn
   expect(control('#actLegend').textContent).not.toContain('Reading');
 });
 
+test('the calendars that answer show before one that does not', async () => {
+  const last = Promise.withResolvers<unknown>();
+  const all = answers['GET /api/calendar/feeds'] as { feeds: object[]; events: object[] };
+  const isFirst = (): boolean => asked.filter(({ path }) => path.startsWith('/api/calendar/feeds')).length === 1;
+  answers['GET /api/calendar/feeds'] = () => (isFirst() ? { ...all, feeds: [{ ...work, isReading: true }] } : last.promise);
+  const loading = on.loadActivitiesPanel();
+  await vi.waitFor(() => expect(isFirst()).toBe(false));
+  expect([control('#actLegend').textContent, chips(24)]).toEqual([expect.stringContaining('Reading your calendars…'), ['Holiday', 'Wrap']]);
+  last.resolve({ ...all, events: [] });
+  await loading;
+  expect([control('#actLegend').textContent, chips(24)]).toEqual([expect.not.stringContaining('Reading'), ['Wrap']]);
+});
+
 test('a meeting that several calendars hold stands once, and what ends on a later day says when', async () => {
   const call = { title: 'Forecast', start: iso(16, '10:00'), end: iso(16, '10:30'), allDay: false, uid: 'forecast' };
   const night = { title: 'Night move', start: iso(16, '22:00'), end: iso(17, '06:00'), allDay: false, feedId: 'f1' };

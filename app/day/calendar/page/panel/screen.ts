@@ -132,7 +132,7 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   _actState.view ||= 'month';
   const days = (asked = daysShown());
   if (!_actState.loaded) draw();
-  const others = ask(calendarFeeds, { ...days, ...(force && { refresh: '1' }) });
+  const others = ask(calendarFeeds, { ...days, soon: '1', ...(force && { refresh: '1' }) });
   const own = await ask(activityList, { ...days, mode: on._zvUiMode() });
   const activities = own.ok ? own.activities : [];
   const take = (events: readonly ShownEvent[], isReading = false): void => {
@@ -143,12 +143,18 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   };
   const isSame = lastGiven.from === days.from && lastGiven.to === days.to;
   const meanwhile = setTimeout(take, patienceMs, isSame ? lastGiven.events : [], true);
-  const calendars = await others;
+  const show = (calendars: Awaited<typeof others>): boolean => {
+    const { feeds, events } = calendars.ok ? calendars : { feeds: [], events: [] };
+    const isReading = feeds.some((feed) => feed.isReading);
+    if (asked === days) _actState.feeds = feeds;
+    lastGiven = { ...days, events };
+    take(events, isReading);
+    return isReading;
+  };
+  const first = await others;
   clearTimeout(meanwhile);
-  const { feeds, events } = calendars.ok ? calendars : { feeds: [], events: [] };
-  if (asked === days) _actState.feeds = feeds;
-  lastGiven = { ...days, events };
-  take(events);
+  // Those that answer stand at once; one that doesn't follows, or says why not.
+  if (show(first) && asked === days) show(await ask(calendarFeeds, days));
 }
 
 /** Draws at once what is known; days that were not read yet follow. */

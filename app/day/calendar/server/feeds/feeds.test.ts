@@ -112,3 +112,22 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
     activities: [{ id: 'running' }, { id: 'timed' }],
   });
 });
+
+test('a calendar that does not answer holds no other back, and is asked once by all who wait for it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const late = Promise.withResolvers<Response>();
+  const fetched = vi
+    .spyOn(app, 'fetch')
+    .mockImplementation(async (_, url) => (String(url).includes('slow') ? late.promise : new Response(weekly)));
+  const [quick, slow] = ['quick', 'slow'].map((name) => ({ id: name, name, url: `https://cal.example/${name}.ics`, enabled: true }));
+  await app.saveConfig({ calendarFeeds: [slow!, quick!] });
+  expect(await app.api(calendarFeeds, { soon: '1' })).toMatchObject({
+    feeds: [{ id: 'slow', isReading: true, error: '' }, { id: 'quick' }],
+    events: [{ title: 'Forecast', feedId: 'quick' }],
+  });
+  const all = app.api(calendarFeeds, {});
+  late.resolve(new Response(weekly.replace('Forecast', 'Late')));
+  expect(await all).toMatchObject({ events: [{ title: 'Late' }, { title: 'Forecast' }] });
+  expect(fetched).toHaveBeenCalledTimes(2);
+});

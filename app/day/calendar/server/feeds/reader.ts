@@ -56,7 +56,17 @@ interface Read {
 export function makeFeedReader(app: Pick<App, 'fetch' | 'now'>): FeedReader {
   const kept = new Map<string, Read>();
   const failures = new Map<string, { at: number; error: unknown }>();
-  async function read({ id, url }: { id: string; url: string }, force = false): Promise<Read> {
+  /** Whoever asks meanwhile waits for the same answer. */
+  const underWay = new Map<string, Promise<Read>>();
+
+  function read(feed: { id: string; url: string }, force = false): Promise<Read> {
+    const key = `${feed.id} ${feed.url}`;
+    const reading = underWay.get(key) ?? readAnew(feed, force).finally(() => underWay.delete(key));
+    underWay.set(key, reading);
+    return reading;
+  }
+
+  async function readAnew({ id, url }: { id: string; url: string }, force: boolean): Promise<Read> {
     const [at, earlier, failure] = [app.now(), kept.get(id), failures.get(url)];
     if (!force && earlier?.url === url && at - earlier.at < freshMs) return earlier;
     if (!force && failure && at - failure.at < failedMs) throw failure.error;

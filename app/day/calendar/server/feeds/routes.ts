@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -96,22 +97,28 @@ async function keptMeetings({ store }: App, { id, name }: Pick<Source, 'id' | 'n
   });
 }
 
+const soonMs = 700;
+
+interface Wanted {
+  force: boolean;
+  soon: boolean;
+  window: Window | undefined;
+}
 /** A calendar that fails says why, and shows what it last held: without a network no day looks free that isn't. */
-async function readCalendars(app: App, force: boolean, window: Window | undefined): Promise<Calendars> {
+async function readCalendars(app: App, { force, soon, window }: Wanted): Promise<Calendars> {
   const isShown = ({ start, end }: FeedEvent): boolean => !window || (start < window.to && (end || start) >= window.from);
   const { lastHeld } = app.use(feedReader);
   async function readOne({ read, lastKnown, ...feed }: Source): Promise<{ feed: ShownFeed; events: ShownEvent[] }> {
     const key = [feed.id, window?.from, window?.to].join(' ');
-    let error = '';
-    try {
-      lastHeld.set(key, await read());
-    } catch (failed) {
-      error = reasonOf(failed);
-    }
+    const reading = read().then((events) => {
+      lastHeld.set(key, events);
+      return '';
+    }, reasonOf);
+    const error = await (soon ? Promise.race([reading, setTimeout(soonMs)]) : reading);
     const held = lastHeld.get(key) ?? (await lastKnown?.()) ?? (window ? await keptMeetings(app, feed, window) : []);
     const events = held.filter(isShown);
     return {
-      feed: { ...feed, error },
+      feed: { ...feed, error: error ?? '', ...(error === undefined && { isReading: true }) },
       events: events.map((event) => ({ ...event, feedId: feed.id, calName: feed.name, color: feed.color })),
     };
   }
@@ -139,12 +146,14 @@ const change: Route<{ action: 'add' | 'remove'; feed?: { name: string; url: stri
   path: changeFeeds.path,
 };
 const day = z.iso.date().optional();
+const flag = z.string().optional();
 
 export const feedRoutes: Answered[] = [
-  answer(calendarFeeds, { refresh: z.string().optional(), from: day, to: day }, ({ refresh, from, to }, app) =>
+  answer(calendarFeeds, { refresh: flag, soon: flag, from: day, to: day }, ({ refresh, soon, from, to }, app) => {
     // A day more at each end covers every zone that the days may be meant in.
-    readCalendars(app, refresh === '1', from && to ? { from: shifted(Date.parse(from), -1), to: shifted(Date.parse(to), 2) } : undefined),
-  ),
+    const window = from && to ? { from: shifted(Date.parse(from), -1), to: shifted(Date.parse(to), 2) } : undefined;
+    return readCalendars(app, { force: refresh === '1', soon: soon === '1', window });
+  }),
   answer(
     change,
     {
