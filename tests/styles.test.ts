@@ -37,16 +37,36 @@ function around(selector: string): [around: string, styled: string] {
   return [selector.slice(0, at), selector.slice(at)];
 }
 
+/** Those of the screen: what is only printed has no keys to wait for. */
+function allSelectors(): string[] {
+  const found: string[] = [];
+  for (const file of globSync('app/**/page/**/*.css', { cwd: root })) {
+    const sheet = postcss.parse(readFileSync(join(root, file), 'utf8'));
+    sheet.walkAtRules('media', (rule) => void (rule.params === 'print' && rule.remove()));
+    sheet.walkRules(({ selectors }) => void found.push(...selectors));
+  }
+  return found;
+}
+
 // The browser can't tell whom such a rule concerns: each key and each new row would style the whole window anew.
 test('what a rule styles after a :has() is named by its class, its id or its kind', () => {
-  const rules: string[] = [];
-  for (const file of globSync('app/**/page/**/*.css', { cwd: root })) {
-    postcss.parse(readFileSync(join(root, file), 'utf8')).walkRules(({ selectors }) => void rules.push(...selectors));
-  }
+  const rules = allSelectors();
   const vague = rules.filter((selector) => {
     const [others, styled] = around(selector);
     return others.includes(':has(') && /^(\*|:(?!is|where))|::first-letter/.test(styled);
   });
   expect(rules.length).toBeGreaterThan(1000);
   expect(vague).toEqual([]);
+});
+
+// Each key typed into a text that shows a hint while it is empty would have the browser ask such a rule of the whole window again.
+test('no rule asks by :has() whether something is :empty, only whether it holds an element', () => {
+  const asking = allSelectors().flatMap((selector) => selector.match(/:has\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)/g) ?? []);
+  expect(asking.length).toBeGreaterThan(100);
+  expect(asking.filter((one) => one.includes(':empty'))).toEqual([]);
+});
+
+// Once such a rule was asked, whatever changes anywhere has the browser go through the whole window. `standsOnFloor` tells what is there.
+test('no rule asks the whole window by :has() how something in it looks', () => {
+  expect(allSelectors().filter((selector) => /(?:^|[ >])(?:html|body|:root)\b[^ >]*:has\(/.test(around(selector)[0]))).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { standsOnFloor } from '#core/page/floor.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { followPages, touches } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
@@ -11,6 +12,7 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+standsOnFloor('chat', '#zvChatDock');
 
 /** A conversation that comes back into view is read from then on. */
 function followView(): void {

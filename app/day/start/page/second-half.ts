@@ -1,3 +1,4 @@
+import { standsOnFloor } from '#core/page/floor.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { awaitsName, lineOfBox } from './box/hint.ts';
 import { paintHello } from './box/signal.ts';
@@ -19,6 +20,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 joinDashboard();
+standsOnFloor('start', '.panel.active #zvStartBar:not([hidden])');
 
 /** Whether what is typed is a request to the start page, and not for a colleague or the help. Its tiles stand on the classic dashboard, too. */
 function listens(): boolean {

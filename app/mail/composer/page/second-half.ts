@@ -1,5 +1,6 @@
 import './index.ts';
 import { addToContextMenu } from '#core/page/context-menu.ts';
+import { standsOnFloor } from '#core/page/floor.ts';
 import { expose } from '#core/page/handlers.ts';
 import { hearOfLeft, leaveUnsaved, saveAtOnce, tellOfLeftDraft } from './compose/drafts.ts';
 import { closeIfDrawnOver } from './compose/open.ts';
@@ -18,6 +19,9 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 addToContextMenu(offerAsList);
+standsOnFloor('composer', 'body > #inbComposeOverlay:not([hidden]), .mail > #inbComposeCol:not([hidden])');
+standsOnFloor('reply', '#panel-inbox.active .zvMsgvBox:not([hidden])');
+standsOnFloor('reply-by-logos', '#panel-inbox.active .inb-list.slim ~ * .zvMsgvBox:not([hidden])');
 document.addEventListener('click', composeFromLink, true);
 // Pictures first: what they take, the cleaner and the list of attachments leave alone.
 document.addEventListener('paste', takePictures, true);

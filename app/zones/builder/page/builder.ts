@@ -1,3 +1,4 @@
+import { standsOnFloor } from '#core/page/floor.ts';
 import { expose } from '#core/page/handlers.ts';
 import * as inside from './inside.ts';
 import './editors.ts';
@@ -10,6 +11,7 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(inside);
+standsOnFloor('launch', '.panel.active > #zvZLDock');
 
 export { flush } from './drafts.ts';
 export { _zvZoneLaunch } from './launch/walk.ts';
