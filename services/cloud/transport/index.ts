@@ -9,6 +9,7 @@ import { keyRequests, keyRequestTables } from './key-requests.ts';
 import { keys } from './keys.ts';
 import { onboarding, onboardingTables, startOnboarding } from './onboarding.ts';
 import { records, recordTables } from './records.ts';
+import { sendTurns, sendTurnTables } from './send-turns.ts';
 import { settings, settingTables } from './settings.ts';
 import { signUp } from './sign-up.ts';
 import { signups, signupTables } from './signups.ts';
@@ -22,14 +23,27 @@ export const transport: CloudService = {
     CREATE TABLE IF NOT EXISTS transport_keys (
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));
-    ${recordTables}${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
+    ${recordTables}${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}${sendTurnTables}`,
   readdress: [
     ...['devices', 'bundles', 'intents', 'moved', 'key_requests'].map((table) => movesWithInstall(`transport_${table}`)),
     // Nobody signs up twice by getting another address, nor is welcomed again.
     'UPDATE OR REPLACE transport_signups SET email = @to WHERE email = @from AND installId = @installId',
     movesWithAddress('transport_onboarding', 'email'),
+    movesWithAddress('transport_turns', 'email'),
     'DELETE FROM transport_onboarding WHERE email = @from AND NOT EXISTS (SELECT 1 FROM transport_signups WHERE email = @from)',
   ],
-  endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
+  endpoints: [
+    ...signUp,
+    ...signups,
+    ...onboarding,
+    ...keyRequests,
+    ...settings,
+    ...keys,
+    ...records,
+    ...devices,
+    ...team,
+    ...sendTurns,
+    ...database,
+  ],
   start: startOnboarding,
 };

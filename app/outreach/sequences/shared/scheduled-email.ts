@@ -22,6 +22,8 @@ export const cutShort: string = 'Sending was cut short just as this message was 
 
 export const beforeRestore: string = 'Was due before a backup was put back, so it has probably gone out';
 
+export const leftToCopy: string = 'Left to another computer that has a copy of this book';
+
 export const longForgotten: string = 'Over a month late';
 export const behindForgotten: string = 'Waits for the step before it';
 
@@ -79,6 +81,10 @@ export interface ScheduledEmail extends BaseRecord {
   arm?: string | undefined;
 
   claim?: Claim | undefined;
+  /** By this the sharing service knows that the row was given to this computer. */
+  turn?: string;
+  /** It was given to another one. Should the user resume it all the same, it goes. */
+  isOthers?: boolean;
   /** What cancelled or held it while it was being sent: it holds should the message not have gone. */
   ifUnsent?: Partial<ScheduledEmail> | undefined;
   processedAt?: string | undefined;

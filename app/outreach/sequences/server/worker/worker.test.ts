@@ -12,6 +12,7 @@ import type { SendAnswer } from '#mail/mailbox/shared/outgoing.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { scheduleEmail, unenrollContact } from '../../shared/enrolment.ts';
 import { bulkScheduled } from '../../shared/queue-routes.ts';
@@ -337,4 +338,25 @@ test('who is stopped or put on hold just while a mail fails to leave does not ge
     'cancelled',
   ]);
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['cy@marsvik.example']);
+});
+
+test('of two computers that run a copy of one install, the first alone sends a step; the other holds it for its user', async () => {
+  await using world = await startWorld(features, ['me@quill.example', 'copy@quill.example']);
+  const [app, copy] = world.installs;
+  await startSequence(app, ['ann']);
+  const { installId, appToken, userEmail, gmailEmail } = app.loadConfig();
+  await copy.saveConfig({ installId, appToken, userEmail, gmailEmail });
+  const before = world.smtp.deliveries.length;
+  for (const table of ['contact', 'followup', 'sequence', 'scheduled_email'] as const)
+    for (const row of app.store.getAll(table)) await copy.store.put(table, row as never);
+  await Promise.all([sendStep(app, 1), sendStep(copy, 1)]);
+  expect(world.smtp.deliveries.slice(before).map(({ to }) => to)).toEqual([['ann@marsvik.example']]);
+  const firsts = await Promise.all([app, copy].map(async (one) => (await rowsOf(one, 'ann')).find(({ stepNum }) => stepNum === 1)));
+  expect(firsts.map((row) => row?.status).toSorted()).toEqual(['paused', 'sent']);
+
+  // Who resumes it there means it.
+  const holder = firsts[0]?.status === 'paused' ? app : copy;
+  await holder.store.patch('scheduled_email', firsts[0]!.id, { status: 'pending' });
+  await pass(holder);
+  expect(world.smtp.deliveries.slice(before)).toHaveLength(2);
 });

@@ -1,4 +1,5 @@
 /** The only sender of queued rows. It claims a row before it sends, so that no message goes twice. */
+import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
@@ -15,7 +16,7 @@ import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { enrolStagger } from '../../shared/plan.ts';
 import { minuteMs } from '../../shared/schedule.ts';
-import { beforeRestore, behindForgotten, hasStatus, longForgotten, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { beforeRestore, behindForgotten, hasStatus, longForgotten, leftToCopy, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, hearAnswers, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { giveWay } from '../enrolment.ts';
@@ -29,6 +30,7 @@ import { leaveWhenDone, noteFinish } from './file-sent.ts';
 import { isLongForgotten, isOverdue, isTooLate, isWeekGone, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
+import { makeSendTurns } from './turns.ts';
 
 interface Pass {
   insights: Insights;
@@ -48,6 +50,7 @@ const waitsForMail = 'Waits for a connection to your mailbox, to see who has ans
 export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
   const queue = app.use(sendQueue);
+  const hasTurn = makeSendTurns(app);
   const now = (): string => new Date(app.now()).toISOString();
   /** When a mailbox refused the sign-in: for a while it is left alone. A change of the settings may have mended it. */
   const shutAt = new Map<string, number>();
@@ -67,11 +70,14 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   /** Takes a row for sending, unless it or its person changed while its message was being made: then the next pass looks again. */
   async function claim(row: ScheduledEmail, contact: Contact, leaving = false): Promise<boolean> {
+    const turn = row.turn ?? randomUUID();
+    const isOurs = row.isOthers || (await hasTurn(row, turn));
     const person = personOf(store, contact.id);
     if (!isDeepStrictEqual(store.get('scheduled_email', row.id), row) || !person || _doNotContact(person) || person.email !== contact.email)
       return false;
-    await store.patch('scheduled_email', row.id, { status: 'processing', claim: { at: now(), leaving } });
-    return true;
+    if (isOurs) await store.patch('scheduled_email', row.id, { status: 'processing', turn, claim: { at: now(), leaving } });
+    else await queue.change(row.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason: leftToCopy, isOthers: true });
+    return isOurs;
   }
 
   async function sendText(row: ScheduledEmail, contact: Contact): Promise<unknown> {
