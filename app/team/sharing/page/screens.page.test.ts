@@ -168,6 +168,18 @@ test('the window shares an account with its ticked people, invites an address on
   expect(box('smMsg').textContent).toBe('Not now.');
 });
 
+test('a deal takes the people who take part in it along, and the preview knows an address that was typed and not added', async () => {
+  const people = [{ contactId: 'p1', name: 'Samir Nair', title: '', company: '', email: 'samir@marsvik.example' }];
+  const preview = { ok: true, sections: { context: [], shared: [], provisioned: [] }, warnings: [] };
+  Object.assign(served.answers, { '/api/deal-people': { ok: true, people }, '/api/shared/preview': preview });
+  served.answers['/api/entity/contact/p1'] = { ok: true, record: { id: 'p1', firstName: 'Samir' } };
+  await on.openShareAccountModal('opportunity', 'o1', 'Hanging rooms');
+  expect(document.getElementById('smIncludeList')?.textContent).toContain('Samir');
+  box('smInviteEmail').value = 'greta@x.io';
+  await on._shareModalPreview();
+  expect(sentTo('/api/shared/preview')).toMatchObject([{ includeContactIds: ['p1'], recipientContactIds: ['invite:greta@x.io'] }]);
+});
+
 test('an account that was picked is not shared once another name is typed over it', async () => {
   Object.assign(served.answers, { '/api/entity-search': { ok: true, results: [] }, '/api/allcontacts': { contacts: [] } });
   await on.openShareAccountModal();

@@ -14,7 +14,7 @@ import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
 import { laterInvitation } from './rooms/invitation.ts';
-import { followOrganization, removeItem, withdrawKept } from './rooms/items.ts';
+import { followOrganization, followRecord, removeItem, withdrawKept } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { followAddress } from './rooms/moved-address.ts';
 import { answerPeople } from './rooms/people.ts';
@@ -75,7 +75,7 @@ export const sharing: ServerFeature = {
   onWrite(write, app) {
     const { table, record } = write;
     if (table === 'note' || table === 'activity') return withdrawKept(app, write);
-    return table === 'org' ? followOrganization(app, record) : undefined;
+    return table === 'org' ? followOrganization(app, record) : followRecord(app, write);
   },
   cardContracts: { sharing: sharingCard },
   start(app) {

@@ -23,7 +23,7 @@ import {
 } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { accountName, box, closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
-import { contactsOfAccount, peopleRows, searchInto } from '../send/account-window.ts';
+import { contactsOf, peopleRows, searchInto } from '../send/account-window.ts';
 import { _ensureMyIdentity } from '../view/identity.ts';
 import { addsUnasked, keepAddsUnasked } from '../view/push.ts';
 import { isOwn } from '../view/section-body.ts';
@@ -105,7 +105,7 @@ export async function _roomAddContacts(roomId: string): Promise<void> {
   const [room, own] = await Promise.all([roomToChange(roomId), ask(ownedRecord, { roomId })]);
   if (!room) return;
   const known = new Set(room.nodes?.flatMap(({ originRef, payload }) => [originRef?.id, payload?.['email']]).filter(Boolean));
-  const people = own.ok && own.owned ? await contactsOfAccount(own.owned.id, own.owned.name) : [];
+  const people = own.ok && own.owned ? await contactsOf(own.owned.type, own.owned.id, own.owned.name) : [];
   const offered = people.filter(({ id, email }) => !known.has(id) && !known.has(email));
   on._roomAddContactsCache = Object.fromEntries(offered.map((contact) => [contactIdOf(contact), contact]));
   const boxes = offered.map((contact) =>

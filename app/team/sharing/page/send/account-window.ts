@@ -25,6 +25,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts as accountPeople } from '#book/contacts/shared/people-routes.ts';
+import { dealPeople } from '#book/deals/shared/deal-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import {
@@ -219,7 +220,7 @@ export function _shareModalPickCompany(rootId: string, rootName: string): Promis
  * Those that the account's own page shows: "Marsvik" may be what a person of Marsvik Inc. has on file. Of whoever only names it,
  * those of another account that goes by the name are none of its people.
  */
-export async function contactsOfAccount(id: string, name: string): Promise<Contact[]> {
+async function contactsOfAccount(id: string, name: string): Promise<Contact[]> {
   const [own, named] = await Promise.all([
     ask(accountPeople, { companyId: id, name }),
     ask(contactSearch, { page: 1, pageSize: 500, includePartner: 1, q: name, state: '', sort: 'name' }),
@@ -232,6 +233,17 @@ export async function contactsOfAccount(id: string, name: string): Promise<Conta
   return [...people, ...others.filter((contact) => !known.has(contactIdOf(contact)))];
 }
 
+async function contactsOfDeal(id: string): Promise<Contact[]> {
+  const answer = await ask(dealPeople, { id });
+  const people = answer.ok ? answer.people : [];
+  return Promise.all(people.map(({ contactId }) => on._fetchEntityRecord('contact', contactId)));
+}
+
+/** Those who can go along with a record that is shared. */
+export function contactsOf(type: string, id: string, name: string): Promise<Contact[]> {
+  return type === 'opportunity' ? contactsOfDeal(id) : contactsOfAccount(id, name);
+}
+
 /** Whether a new share of the account goes into this room. */
 function isJoined({ rootOriginId, rootType, mine, draft, partnerCompanyId, collaborators }: SharedRoom, state: WindowState): boolean {
   const isSame = rootOriginId === state.rootId && rootType === state.rootType && (partnerCompanyId ?? '') === state.partnerCompanyId;
@@ -240,9 +252,9 @@ function isJoined({ rootOriginId, rootType, mine, draft, partnerCompanyId, colla
 
 export async function _shareModalLoadContacts(): Promise<void> {
   const state = on._shareModalState;
-  const { rootId, rootName } = state;
+  const { rootType, rootId, rootName } = state;
   if (!rootId) return;
-  const [companyContacts, read] = await Promise.all([contactsOfAccount(rootId, rootName), ask(sharedRooms, {})]);
+  const [companyContacts, read] = await Promise.all([contactsOf(rootType, rootId, rootName), ask(sharedRooms, {})]);
   if (state !== on._shareModalState || state.rootId !== rootId) return;
   const shared = read.ok ? read.rooms.findLast((room) => isJoined(room, state)) : undefined;
   const joins = 'Whoever you add joins them, and sees all that is in the shared account: notes and documents too.';
@@ -323,7 +335,11 @@ export function _shareModalBody(): ShareRequest {
   };
 }
 
+/** An address that was typed and not added yet is meant too; false when it is none. */
+const takesTyped = (): boolean => !typedIn('smInviteEmail') || _shareModalAddInvite();
+
 export async function _shareModalPreview(): Promise<void> {
+  if (!takesTyped()) return;
   drawInto('smPreview', html`<p class="share-status muted">Building preview…</p>`);
   const answer = await ask(previewShare, _shareModalBody());
   if (!answer.ok) return drawInto('smPreview', html`<p class="share-status late">${answer.error || 'Preview failed.'}</p>`);
@@ -338,8 +354,7 @@ export async function _shareModalPreview(): Promise<void> {
 }
 
 export async function _shareModalCreate(pressed: HTMLButtonElement): Promise<void> {
-  // An address that was typed and not added yet is meant too.
-  if (typedIn('smInviteEmail') && !_shareModalAddInvite()) return;
+  if (!takesTyped()) return;
   const state = on._shareModalState;
   pressed.disabled = true;
   tellIn('smMsg', 'Sharing…');

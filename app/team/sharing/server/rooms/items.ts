@@ -5,13 +5,14 @@ import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
+import { isIdOrMoment } from '#book/records/shared/columns.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { OrgRecord } from '#team/organization/shared/routes.ts';
-import { _shareProjectPayload } from '../../shared/payload.ts';
+import { _SHARE_PAYLOAD_ALLOW, _shareProjectPayload } from '../../shared/payload.ts';
 import { _roomOwnedByMe, isStopped, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
-import { isNamedTwice } from '../../shared/room-words.ts';
+import { editableFields, isNamedTwice } from '../../shared/room-words.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
 import { shareStamps } from '../door.ts';
 import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole, withdrawItem } from './delivery.ts';
@@ -148,9 +149,34 @@ export async function changeRoot(app: App, roomId: string, typed: Record<string,
   const room = liveRoom(app, roomId);
   const read = app.use(fieldFormats).readTyped(room.rootType || 'company', typed, rootNodeOf(room)?.payload);
   if (typeof read === 'string') throw new Refusal(read);
-  const fields = Object.fromEntries(Object.entries(read).map(([field, value]) => [field, String(value)]));
-  await writeRoot(app, room, fields);
-  await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields: fields });
+  await sendRoot(app, room, Object.fromEntries(Object.entries(read).map(([field, value]) => [field, String(value)])));
+}
+
+async function sendRoot(app: App, room: SharedRoom, rootFields: Record<string, string>): Promise<void> {
+  await writeRoot(app, room, rootFields);
+  await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields });
+}
+
+/** What a room shows of the record that it was made of, as texts. */
+function shownOf({ rootType = 'company', sharedFields }: SharedRoom, held: Fields, record: Fields): Map<string, string> {
+  const chosen = sharedFields && ['name', 'companyName', ...sharedFields];
+  const allowed = chosen ?? _SHARE_PAYLOAD_ALLOW.get(rootType) ?? Object.keys(held);
+  return new Map(editableFields(_shareProjectPayload(rootType, record, allowed)).filter(([field]) => !isIdOrMoment(field)));
+}
+
+/** What the owner changes on their own record shows in its shared accounts too; the other fields stay as whoever wrote them last left them. */
+export async function followRecord(app: App, { action, table, record, previous }: Write): Promise<void> {
+  if (action !== 'update' || !previous) return;
+  for (const room of await app.store.find('shared_room', { rootOriginId: record.id, rootType: table })) {
+    if (isStopped(room) || !_roomOwnedByMe(room, app.loadConfig())) continue;
+    const held: Fields = rootNodeOf(room)?.payload ?? {};
+    const [before, now] = [shownOf(room, held, previous), shownOf(room, held, record)];
+    const changed = [...new Set([...before.keys(), ...now.keys()])].flatMap((field) => {
+      const text = now.get(field) ?? '';
+      return text === (before.get(field) ?? '') || text === String(held[field] ?? '') ? [] : [[field, text] as const];
+    });
+    if (changed.length) await sendRoot(app, room, Object.fromEntries(changed));
+  }
 }
 
 /** Prospects' portals show what the organization says of itself now. */

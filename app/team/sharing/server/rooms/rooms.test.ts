@@ -59,6 +59,27 @@ async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = fa
   return roomId;
 }
 
+test('what the owner changes on the record itself shows at the others, who keep what they corrected and see nothing that is not shared', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  const shownAt = (app: TestApp): unknown => app.store.get('shared_room', roomId)?.nodes?.[0]?.payload;
+  await ben.api(routes.updateRoot, { roomId, fields: { companyCity: 'Oslo' } });
+  await takeIn(ann);
+  await ann.store.patch('company', 'mars', { companyPhone: '555 0101', rating: 'still secret' });
+  await vi.waitFor(async () => {
+    await takeIn(ben);
+    expect(shownAt(ben)).toMatchObject({ companyPhone: '555 0101', companyCity: 'Oslo' });
+  });
+  expect(JSON.stringify(shownAt(ben))).not.toContain('secret');
+  await ann.store.patch('company', 'mars', { companyName: 'Marsvik Seafood', companyPhone: '' });
+  await vi.waitFor(async () => {
+    await takeIn(ben);
+    expect(ben.store.get('shared_room', roomId)).toMatchObject({ title: 'Marsvik Seafood' });
+  });
+  expect(shownAt(ben)).toMatchObject({ companyPhone: '' });
+});
+
 test('an account is shared, copied once, and its notes and edits reach the other side', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
