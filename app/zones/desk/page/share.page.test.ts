@@ -12,6 +12,7 @@ const { asked } = serve({
 await import('#core/page/ground.ts');
 expose({ _zvChatSnapshot: () => '', _zvE2eWaitingToast: () => {} });
 await import('./second-half.ts');
+const { _saZonesBodyHtml } = await import('./list/card.ts');
 
 test('a press on the address of an own page opens it as its owner, and the address itself stays fit to be sent', async () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
@@ -26,4 +27,12 @@ test('a zone is shared with an address that was copied with its name', async () 
   document.body.innerHTML = '<dialog open><input id="rsTeamEmail" value="Ben Birch &lt;Ben@birch.example&gt;" /><button></button></dialog>';
   await on._roomShareTeam('Room-1', document.querySelector('dialog button')!);
   expect(asked.find(({ path }) => path === '/api/room/share')?.body).toMatchObject({ toEmail: 'ben@birch.example' });
+});
+
+test('a page that somebody else shared says whose it is and can be opened from the list', async () => {
+  const shared = { id: 'Room-2', entityName: 'Marsvik', published: true, views: 0, newCount: 0, unanswered: 0, pings: 0, url };
+  const row = _saZonesBodyHtml([{ ...shared, teamZone: true, sharedBy: 'paulo@scales.example' }], new Map()).text;
+  document.body.innerHTML = row;
+  expect(document.querySelector<HTMLAnchorElement>('a[aria-label="Open the page"]')?.href).toBe(url);
+  expect(document.body.textContent).toContain('From paulo@scales.example');
 });

@@ -15,6 +15,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   variant?: string;
   /** A window on a zone that a teammate shared; never published from here. */
   teamZone?: boolean;
+  /** Of a teammate's zone: the address of whoever shared it. */
+  sharedBy?: string;
   /** Of a teammate's zone: the record that it is about there. Colleagues whose records are in step have it by the same id. */
   subjectId?: string;
 
@@ -115,6 +117,7 @@ export const listedFields = [
   'contactIds',
   'variant',
   'teamZone',
+  'sharedBy',
   'subjectId',
   'url',
   'tokenUrl',

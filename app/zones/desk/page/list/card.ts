@@ -66,7 +66,13 @@ function activityOf(zone: ZoneRow, items: ZoneEvent[]): Html {
     ${shown.length ? _zvRiDigestHtml(shown, actRow) : empty({ text: items.length ? 'Nothing waits on you here.' : 'Nobody has been here yet.' })}</div>`;
 }
 
-function controlsOf({ id, entityId = '', entityType = '', variant = '', teamZone, published, archivedAt }: ZoneRow, name: string): Html {
+/** Its owner sees the page where they edit it. */
+const pageLink = ({ teamZone, published, url }: ZoneRow): Html | false =>
+  Boolean(teamZone && published && url) &&
+  html`<a class="btn icon" href="${url}" target="_blank" rel="noopener noreferrer" title="Open the page" aria-label="Open the page">${icon('external')}</a>`;
+
+function controlsOf(zone: ZoneRow, name: string): Html {
+  const { id, entityId = '', entityType = '', variant = '', teamZone, published, archivedAt } = zone;
   const controls = [
     !teamZone && ({ label: 'Edit', icon: 'pencil', press: call('_roomManage', id, entityId, entityType, variant) } as const),
     !teamZone && published && ({ label: 'Share', icon: 'share', press: call('_roomShare', id) } as const),
@@ -79,7 +85,8 @@ function controlsOf({ id, entityId = '', entityType = '', variant = '', teamZone
     } as const,
     { label: 'Delete', icon: 'trash', press: call('_saRoomDelete', id, name) } as const,
   ];
-  return html`<span class="zone-controls">${controls.map((control) => (control ? iconButton(control) : html`<span></span>`))}</span>`;
+  const [first, ...others] = controls.map((control) => (control ? iconButton(control) : html`<span></span>`));
+  return html`<span class="zone-controls">${pageLink(zone) || first}${others}</span>`;
 }
 
 function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
@@ -92,7 +99,7 @@ function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
     mark: zoneTile(name, _zvZoneRowLogoWants(zone) && zone.entityId),
     title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${statePill(published, closesAt(zone) < Date.now())}
       ${newCount > 0 && pill(`${newCount} NEW`)}${unanswered > 0 && pill(`${unanswered} unanswered`, 'amber')}`,
-    detail: html`<span class="cut">${zone.title !== name && phrase('', zone.title, ' · ')}${visits}</span>${syncError && html`<span class="cut late">Not up to date: ${syncError}</span>`}`,
+    detail: html`<span class="cut">${phrase('From ', zone.sharedBy, ' · ')}${zone.title !== name && phrase('', zone.title, ' · ')}${visits}</span>${syncError && html`<span class="cut late">Not up to date: ${syncError}</span>`}`,
     press: call('_saRoomToggle', id),
     actions: html`${controlsOf(zone, name)}${iconButton({ label: isOpen ? 'Fold' : 'Expand', icon: isOpen ? 'up' : 'down', press: call('_saRoomToggle', id), more: { 'aria-expanded': String(isOpen) } })}`,
     more: { 'data-zone': id },
