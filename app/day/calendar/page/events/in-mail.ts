@@ -56,7 +56,7 @@ function hereAt({ startsAt, endsAt, timezone = '' }: Pick<MailMeeting, 'startsAt
 function askedHtml({ startsAt = '', endsAt = '' }: AskedChange): Html {
   const label = startsAt ? `Move the meeting to ${_evtFmtWhen(hereAt({ startsAt, endsAt }))}` : 'Call the meeting off';
   const press = button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxTakeChange') });
-  return html`${press} <span class="muted">This mail isn’t from the meeting’s organizer.</span>`;
+  return html`${press}<p class="sm muted">This mail isn’t from the meeting’s organizer.</p>`;
 }
 
 function foundHtml({ meeting, events, proposed, asked }: Found): Html | '' {
