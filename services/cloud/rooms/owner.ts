@@ -15,7 +15,7 @@ import { sealPassword } from './gate.ts';
 import { tellOfChange } from './news.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
-import { colleaguesAnswers, leavePage, managersRoom, publishersOf, sharedRoom, takePart } from './shared-pages.ts';
+import { colleaguesAnswers, isFollower, leavePage, managersRoom, publishersOf, sharedRoom, takePart } from './shared-pages.ts';
 import {
   addAct,
   cutTo,
@@ -238,7 +238,7 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
     const named = publishers.size > 1 ? to?.filter((one) => !publishers.has(one.toLowerCase())) : to;
     return { ...act, ...(named && { to: named }) };
   };
-  if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) sharedRoom(cloud, caller, room);
+  if (!isFollower(cloud, caller, room)) sharedRoom(cloud, caller, room);
   const texts = db
     .prepare('SELECT act FROM room_acts WHERE room = ? AND at > ? ORDER BY at LIMIT ?')
     .pluck()

@@ -154,6 +154,8 @@ test('who leaves the organization leaves the page of their manager, and is on it
   const room = ben.store.get('prospect_room', roomId!)!.roomToken!;
   const asBen = (op: 'roomActivity' | 'roomReply'): Promise<unknown> =>
     ben.use(rooms)._roomFnCall(ben.loadConfig(), { op, room, name: 'Ben', text: 'No', once: '' });
+  // Nor does it help that a colleague had let them follow the page.
+  await ann.use(rooms)._roomFnCall(ann.loadConfig(), { op: 'roomGrant', room, toEmail: 'ben@quill.example' });
   for (const op of ['roomActivity', 'roomReply'] as const) await expect(asBen(op)).rejects.toThrow('room not found');
   await ben.api(refreshWorkZones, {});
   expect(await accounts()).toEqual(['Account of Ann']);

@@ -42,6 +42,15 @@ function areColleagues({ db }: Cloud, { email, installId }: Caller, other: strin
   return db.prepare(sql).get(installId, email, other) !== undefined;
 }
 
+/** Whether the owner of a page lets the caller see what its readers do. Who was deactivated in their organization does no more. */
+export function isFollower({ db }: Cloud, { email }: Caller, token: string): boolean {
+  const sql = `SELECT 1 FROM room_grants JOIN rooms ON token = room WHERE room = @token AND email = @email AND NOT EXISTS (
+    SELECT 1 FROM organization_members AS own JOIN organization_members AS theirs USING (orgId)
+      WHERE theirs.email = rooms.owner AND theirs.status = 'active' AND own.email = @email
+      GROUP BY orgId HAVING max(own.status = 'active') = 0)`;
+  return db.prepare(sql).get({ token, email }) !== undefined;
+}
+
 /** The page that a colleague of the caller publishes for the same manager. */
 export function managersRoom(cloud: Cloud, caller: Caller, payload: ZonePayload): Room | undefined {
   const manager = managerOf(payload);
