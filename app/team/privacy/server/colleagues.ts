@@ -5,7 +5,7 @@ import type { Write } from '#core/server/store.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { type AddedAgain, erasedOnRequest } from '../shared/privacy.ts';
 import { isTraceOfShared } from './areas.ts';
-import { identityOf, isPersonTable, leftTable } from './people.ts';
+import { identityOf, isPersonTable, leftTable, people } from './people.ts';
 import { _privacy } from './person.ts';
 
 /** What the colleague's erase takes away here comes record by record. */
@@ -43,7 +43,7 @@ export async function settleLeft(app: App): Promise<void> {
 }
 
 export async function leftPeople(app: App): Promise<AddedAgain[]> {
-  const further = await app.use(_privacy).people.further();
+  const further = await app.use(people).further();
   return further.flatMap(({ type, id, name, emails: [email = ''] }) => {
     const row = app.store.get(leftTable, id);
     return row?.isTold ? { type, id, name, email, erasedAt: localDayOf(row.at) } : [];

@@ -16,6 +16,8 @@ import {
   saveRetention,
 } from '../shared/privacy.ts';
 import { keepFindable, leftPeople, settleLeft } from './colleagues.ts';
+import { erasedAddresses, makeErasedAddresses } from './erased-addresses.ts';
+import { makePeople, people } from './people.ts';
 import { _makePrivacy, _privacy } from './person.ts';
 import { rememberErases } from './put-back.ts';
 import { GRACE_DAYS, makeRetention, PERIODS, retention } from './retention.ts';
@@ -28,7 +30,7 @@ const ids = z.array(z.string()).max(10_000);
 const unconfirmed = (): Reply => refuse(400, 'Type ERASE to confirm.');
 
 async function statusOf(app: App): Promise<PrivacyStatus> {
-  const readded = await app.use(_privacy).check();
+  const readded = await app.use(erasedAddresses).check();
   const settings = app.use(retention).settings();
   const state = app.store.get('privacy_state', 'retention');
   return {
@@ -48,7 +50,12 @@ async function statusOf(app: App): Promise<PrivacyStatus> {
 
 export const privacy: ServerFeature = {
   tables: { unaudited: ['privacy_erased', 'privacy_left', 'privacy_request', 'privacy_state'] },
-  services: [provide(_privacy, _makePrivacy), provide(retention, makeRetention)],
+  services: [
+    provide(people, makePeople),
+    provide(erasedAddresses, makeErasedAddresses),
+    provide(_privacy, _makePrivacy),
+    provide(retention, makeRetention),
+  ],
   routes: [
     answer(findPerson, { q: z.string().max(1000) }, ({ q }, app) => app.use(_privacy).find(q)),
     answer(reportPerson, key, (asked, app) => app.use(_privacy).report(asked)),
@@ -57,7 +64,7 @@ export const privacy: ServerFeature = {
       confirm === 'ERASE' ? app.use(_privacy).erase({ id, email }, { ref }) : unconfirmed(),
     ),
     answer(privacyStatus, {}, (_, app) => statusOf(app)),
-    answer(allowPerson, { id: z.string() }, ({ id }, app) => app.use(_privacy).allow(id)),
+    answer(allowPerson, { id: z.string() }, ({ id }, app) => app.use(erasedAddresses).allow(id)),
     answer(saveRetention, { months: z.number().optional(), mode: text }, async (sent, app) => {
       const stored = app.use(retention).settings();
       const { months, mode } = { ...stored, ...sent };
@@ -88,15 +95,15 @@ export const privacy: ServerFeature = {
       return erased instanceof Reply ? erased : { ...erased, people: erased.receipt.people };
     }),
   ],
-  beforeWrite: (incoming, app) => app.use(_privacy).markAgain(incoming),
+  beforeWrite: (incoming, app) => app.use(erasedAddresses).markAgain(incoming),
   onWrite(write, app) {
-    app.use(_privacy).tellAgain(write);
-    return Promise.all([app.use(_privacy).heedAllowed(write), keepFindable(app, write)]);
+    app.use(erasedAddresses).tellAgain(write);
+    return Promise.all([app.use(erasedAddresses).heedAllowed(write), keepFindable(app, write)]);
   },
   start(app) {
     app.after('who was erased since a backup', 0, () => rememberErases(app));
     app.after('what is left of people whom colleagues erased', minute, () => settleLeft(app));
-    app.every('people added again after an erase', 10 * minute, () => app.use(_privacy).check());
+    app.every('people added again after an erase', 10 * minute, () => app.use(erasedAddresses).check());
     app.after('the retention sweep', 5 * minute, () => app.use(retention).sweep());
     app.every('the retention sweep', 6 * 60 * minute, () => app.use(retention).sweep());
   },

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { EmailCandidate } from '#book/contacts/shared/contact.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type AnyRecord, type TableName, tableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -93,13 +94,13 @@ export interface People {
 }
 
 function peopleIn<Type extends Person['type']>({ store }: App, tables: readonly Type[]): () => Promise<(Person & { type: Type })[]> {
-  let kept: { version: string; people: Promise<(Person & { type: Type })[]> } | undefined;
+  let kept: { version: string; read: Promise<(Person & { type: Type })[]> } | undefined;
 
   async function read(): Promise<(Person & { type: Type })[]> {
-    const people: (Person & { type: Type })[] = [];
+    const found: (Person & { type: Type })[] = [];
     for (const type of tables) {
       await eachInSteps(await store.findLiteSoon(type, fields), (row) => {
-        people.push({
+        found.push({
           type,
           id: row.id,
           name: personName(row) || firstText(row, 'name'),
@@ -110,18 +111,19 @@ function peopleIn<Type extends Person['type']>({ store }: App, tables: readonly 
         });
       });
     }
-    return people;
+    return found;
   }
   return () => {
     const version = tables.map((table) => store.tableVersion(table)).join('.');
     if (kept?.version !== version) {
-      const people = read();
-      kept = { version, people };
-      people.catch(() => (kept = undefined));
+      kept = { version, read: read() };
+      kept.read.catch(() => (kept = undefined));
     }
-    return kept.people;
+    return kept.read;
   };
 }
+
+export const people: Service<People> = service('the people of the book');
 
 export function makePeople(app: App): People {
   const [others, left] = [peopleIn(app, furtherTables), peopleIn(app, [leftTable])];

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { RecordTypes } from '#core/shared/records.ts';
-import { _privacy } from './person.ts';
+import { erasedAddresses } from './erased-addresses.ts';
 
 const remembered = ['privacy_erased', 'privacy_request'] as const;
 type Remembered = (typeof remembered)[number];
@@ -41,5 +41,5 @@ export async function rememberErases(app: App): Promise<void> {
   }
   const empty = { firstDue: {}, due: 0, undated: 0, lastSweepAt: '' };
   await store.put('privacy_state', { ...empty, ...state, id: 'retention', putBackAt: store.restoredAt }, { actor: 'privacy' });
-  await app.use(_privacy).check();
+  await app.use(erasedAddresses).check();
 }

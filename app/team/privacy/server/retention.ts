@@ -10,7 +10,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AutoErase, DuePerson, RetentionSettings } from '../shared/privacy.ts';
-import { parsed, type Person } from './people.ts';
+import { parsed, people, type Person } from './people.ts';
 import { _privacy } from './person.ts';
 import { addressesIn } from './verdict.ts';
 
@@ -124,7 +124,7 @@ export function makeRetention(app: App): Retention {
     const own = _ownMailIdentity(app.loadConfig());
     const [ownEmails, ownDomains] = [new Set(own.emails), new Set(own.domains)];
     const before = new Date(app.now() - months * 30.44 * dayMs).toISOString().slice(0, 10);
-    const [seen, deals, dated, all] = [await lastSeen(), await dealt(), await ownRecords(), await app.use(_privacy).people.all()];
+    const [seen, deals, dated, all] = [await lastSeen(), await dealt(), await ownRecords(), await app.use(people).all()];
     const isErrand = await app.use(wall).errands();
     /** Family, friends and whom the user's own places brought are no business of the company's, however long one heard nothing of them. */
     const isOwnLife = ({ id, row }: Person): boolean =>
@@ -220,7 +220,7 @@ export function makeRetention(app: App): Retention {
       const wanted = new Set(ids);
       const retentionKeep = { at: new Date(app.now()).toISOString(), reason: reason.slice(0, 200), until: isDay(until) ? until : '' };
       let kept = 0;
-      for (const { type, id } of (await app.use(_privacy).people.all()).filter((person) => wanted.has(person.id))) {
+      for (const { type, id } of (await app.use(people).all()).filter((person) => wanted.has(person.id))) {
         try {
           if (await store.patch(type, id, { retentionKeep }, { actor: 'privacy', reason: 'kept past the retention period' })) kept += 1;
         } catch (error) {
