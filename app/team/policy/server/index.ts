@@ -71,7 +71,7 @@ export const securityPolicy: ServerFeature = {
     provide(policy, (app) => app.use(_policy)),
     provide(_managed, makeManaged),
     provide(orgSecurity, (app) => () => orgSecurityOf(app.loadConfig())),
-    provide(_vault, (app) => makeVault(app)),
+    provide(_vault, makeVault),
     provide(orgVault, (app) => app.use(_vault)),
     ...leaving.services,
     ...lostDevices.services,

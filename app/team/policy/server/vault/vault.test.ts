@@ -8,7 +8,7 @@ import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
 import * as vault from '../../shared/vault.ts';
 import { sso } from '../sso/sso.ts';
-import { normPolicy, standing } from './vault.ts';
+import { normPolicy, standing } from './rules.ts';
 
 test('a member’s backup reaches the company’s bucket unreadable, and another computer restores it with the typed recovery key', async () => {
   const bucket = await startBucket();
