@@ -31,7 +31,7 @@ export function oppsOf(rep: string, now: number): DemoOpportunity[] {
   return [
     ...openDeals
       .filter((deal) => deal.rep === rep)
-      .map(({ key, name, stage, amount, closes, category }) => ({
+      .map(({ key, name, stage, amount, closes, category = '' }) => ({
         id: `demo_sz_${key}`,
         name,
         stage,
@@ -177,13 +177,13 @@ function senderOf(r: number, now: number): Sender {
     cid.startsWith('demo_sz_cc')
       ? (closedDeals[Number(cid.slice(10))]?.account ?? '')
       : (openDeals.find((deal) => accountId(deal.key) === cid)?.account ?? '');
-  const reviews = closedDeals.map(({ narrative, vs = '', cycle: cycleDays, meetings, product }, index) => ({
+  const reviews = closedDeals.map(({ narrative, vs = '', cycle: cycleDays, meetings, won }, index) => ({
     oppId: `demo_sz_c${twoDigits(index)}`,
     narrative,
     competition: vs,
     cycleDays,
     meetings,
-    product,
+    product: won ? 'Monitoring, yearly' : 'Monitoring',
   }));
   const record = quartersOf(deals, { amount: quota, period: 'quarter' }, now, nameOf);
   applyPicked(applyWhys(record, whysOf(reviews)), deals);
