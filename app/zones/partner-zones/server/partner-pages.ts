@@ -9,7 +9,7 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
-import { notifyOf, personKey } from '#zones/work-zones/shared/rules.ts';
+import { notifyOf, pageInTheWay, personKey } from '#zones/work-zones/shared/rules.ts';
 import type { MadePage, PartnerSetup, PartnerStatus, PeopleAdded } from '../shared/partner-zone.ts';
 import { addTo, peopleOf, removeFrom } from '../shared/page-people.ts';
 import { companyNamed, partners } from './partners.ts';
@@ -118,13 +118,6 @@ export async function sync(app: App): Promise<{ pages: number; added: number; dr
   return counts;
 }
 
-/** Why somebody can't get a page of this partner's; empty when they can. */
-function whyNoPage(own: WorkZone | undefined, partnerId: string): string {
-  if (own && !own.partnerId && (own.lens === 'manager' || own.demo)) return 'has a Sales Zone';
-  const isTaken = own?.partnerId && own.partnerId !== partnerId;
-  return isTaken ? `reads the page of ${own.partnerName || 'another partner'}` : '';
-}
-
 /** What the walk asked for, the same for all pages. */
 interface Wish extends Pick<PartnerSetup, 'excluded' | 'show'> {
   partnerId: string;
@@ -172,9 +165,8 @@ async function pagesForNewcomers(
   for (const { email: typed, name, title } of people) {
     const email = personKey(typed);
     if (readers.has(email)) continue;
-    const why = whyNoPage(zones.find(email), partner.id);
-    if (why) {
-      const error = `${name || email} ${why}: one address has one page.`;
+    const error = pageInTheWay(zones.find(email), { partnerId: partner.id });
+    if (error) {
       refused.push({ id: '', name: name ?? '', email, url: '', roomId: '', error });
       continue;
     }

@@ -14,9 +14,9 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import {
   accountsOf as resolve,
-  isForPartner,
   lensFromRole,
   notifyOf,
+  pageInTheWay,
   personKey,
   readersOf,
   type ResolvedAccount,
@@ -173,11 +173,8 @@ export function makeWorkZone(app: App): WorkZones {
     },
 
     async setup({ person, accounts, excluded = [], notify: mode, by }) {
-      const own = await holderOf(person.email);
-      const isSales = own && !own.partnerId && (own.lens === 'manager' || own.demo) && person.lens !== 'manager';
-      const other = isSales ? 'has a Sales Zone' : own?.partnerId && `reads the page of ${own.partnerName || 'a partner'}`;
-      // It would take the place of that page.
-      if (other) throw new Refusal(`${own?.name || person.email} ${other}: one address has one page.`);
+      const inTheWay = pageInTheWay(await holderOf(person.email), person);
+      if (inTheWay) throw new Refusal(inTheWay);
       const zone = await upsert({ ...person, lens: person.lens ?? '' });
       const picked = accounts.map(({ cid, id, tell }) => ({ cid: cid || id || '', tell })).filter(({ cid }) => cid);
       for (const { cid, tell } of picked) await addAccount(zone, cid, { tell, by });
@@ -191,7 +188,7 @@ export function makeWorkZone(app: App): WorkZones {
   };
 }
 
-/** One address has one page: this one would take the place of another, or show somebody what isn't theirs. */
+/** A page that is shared may take the place of another, or show somebody what isn't theirs. */
 function refusePage(
   { person, accountId, lens, demo }: Pick<ShareRequest, 'person' | 'accountId' | 'lens' | 'demo'>,
   before: WorkZone | undefined,
@@ -201,8 +198,8 @@ function refusePage(
   if (before?.demo === 'sales' && demo !== 'sales')
     throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
   if (lens !== 'manager') return;
-  // It would show an outsider the whole pipeline.
-  if (before && isForPartner(before)) throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
+  const inTheWay = pageInTheWay(before, { lens });
+  if (inTheWay) throw new Refusal(inTheWay);
   // Where one account is shared with several at once, a partner may be among them.
   if (accountId && lensFromRole(person.role, person.outside) === 'partner')
     throw new Refusal('A manager’s page shows your whole open pipeline, which is not for partners.');

@@ -48,6 +48,17 @@ export function isForPartner({ lens, partnerId, outside }: Pick<WorkZone, 'lens'
   return lens === 'partner' || Boolean(partnerId) || outside === true;
 }
 
+/** One address has one page: why somebody can't get another one beside their own, which it would replace; empty when they can. */
+export function pageInTheWay(own: WorkZone | undefined, wanted: { lens?: string | undefined; partnerId?: string | undefined }): string {
+  if (!own || (own.partnerId && own.partnerId === wanted.partnerId)) return '';
+  let has = '';
+  if (own.partnerId) has = `reads the page of ${own.partnerName || 'a partner'}`;
+  // It would show an outsider the whole pipeline.
+  else if (wanted.lens === 'manager') has = isForPartner(own) ? 'has a partner’s page' : '';
+  else if (own.lens === 'manager' || own.demo) has = 'has a Sales Zone';
+  return has && `${own.name || own.email} ${has}: one address has one page.`;
+}
+
 export function notifyOf({ notify }: Pick<WorkZone, 'notify'>): Notify {
   return notify && NOTIFY.includes(notify) ? notify : 'updates';
 }
