@@ -200,7 +200,8 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   ]);
   const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
   const standIn = await startStandIn(routes, ({ token, path }) => {
-    if (!token && path !== '/token') return unknown;
+    // Whoever takes the permission back ends its tokens too.
+    if ((!token || google.refusal) && path !== '/token') return unknown;
     if (google.isThrottled && path.startsWith('/calendar/')) return { status: 403, json: { error: { message: 'Rate Limit Exceeded' } } };
     return google.isOff && path.startsWith('/gmail/') ? switchedOff : undefined;
   });

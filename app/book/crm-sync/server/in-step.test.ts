@@ -72,6 +72,29 @@ test('a change outlives days without a network, and who works on is told after a
   expect(reach().at(-1)).toEqual({ type: 'crm_reach', system: 'HubSpot', trouble: '' });
 });
 
+test('what was changed while the token had ended goes out once a new one is saved, and what changed there comes in', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  await app.use(_syncCore).savePrefs('hubspot', true, '15m');
+  await app.saveConfig({ hubspotToken: 'ended' });
+  const [deal] = app.store.getAll('opportunity');
+  await app.store.patch('opportunity', deal!.id, { name: 'Ten loggers' });
+  for (const hours of [1, 2, 3, 4, 5, 6]) {
+    const then = Date.now() + hours * hour;
+    app.now = () => then;
+    expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 0 });
+  }
+  await app.use(_syncCore).pullDue();
+  hubspot.objects['companies']![0]!.properties['name'] = 'Harlow & Sons';
+
+  await app.saveConfig({ hubspotToken: 'pat' });
+  await vi.waitFor(async () => expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 1 }));
+  expect(hubspot.objects['deals']![0]!.properties['dealname']).toBe('Ten loggers');
+  await app.use(_syncCore).pullDue();
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).toContain('Harlow & Sons');
+});
+
 test('a stage that was renamed there is renamed here, a new field is told of, and one that is gone is no longer asked for', async () => {
   const hubspot = await account();
   hubspot.stages.splice(0, 1, { id: '11', label: 'Site visit' });

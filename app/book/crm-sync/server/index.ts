@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { followSetting } from '#core/server/config/follow-setting.ts';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
@@ -156,6 +157,12 @@ export const crmSync: ServerFeature = {
   },
   start(app) {
     app.every('changes for other CRMs', 30_000, () => app.config.isLocked() || _syncReady(app).drain());
+    followSetting(
+      app,
+      ({ hubspotToken, sfOAuth, dynOAuth }) => [hubspotToken, sfOAuth?.refreshToken, dynOAuth?.refreshToken].join(' '),
+      'what waited for a sign-in to another CRM',
+      () => _syncReady(app).goOn(),
+    );
     app.every('reading other CRMs again', 60_000, () => app.config.isLocked() || _syncReady(app).pullDue());
   },
 };

@@ -36,6 +36,8 @@ export interface Sync {
   drain(options?: { max?: number }): Promise<PushCounts>;
   /** Reads again each system whose time has come. */
   pullDue(): Promise<void>;
+  /** After a new sign-in: what waited for one goes and comes with the next round. */
+  goOn(): Promise<void>;
   status(): SyncStatus;
 }
 
@@ -301,6 +303,10 @@ export function makeSync(app: App): Sync {
         const isDue = every !== 'manual' && Math.abs(app.now() - pulledAt) >= pullEvery[every] * 60_000;
         if (isDue && adapter.connected(app.loadConfig())) await inTurn(() => pull(adapter));
       }
+    },
+    async goOn() {
+      for (const { id } of await store.find('sync_outbox', { status: 'pending' })) await store.patch('sync_outbox', id, { nextAt: 0 });
+      for (const { id, stuckSince } of store.getAll('sync_map')) if (stuckSince) await store.patch('sync_map', id, { pulledAt: 0 });
     },
     status() {
       const linked = countsBy('sync_link', 'system');

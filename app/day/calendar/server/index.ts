@@ -1,3 +1,4 @@
+import { followSetting } from '#core/server/config/follow-setting.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -15,7 +16,7 @@ import { feedRoutes } from './feeds/routes.ts';
 import { meetingsByGuest, placeMeetings, readGuests } from './guests-on-file.ts';
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
-import { untold } from './google/write-events.ts';
+import { tellWaiting, untold } from './google/write-events.ts';
 import { findMeetings } from './find-meetings.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
@@ -65,6 +66,12 @@ export const calendar: ServerFeature = {
   },
   start(app) {
     app.every('meetings found in mail', 5 * 60_000, makeMeetingSweep(app));
+    followSetting(
+      app,
+      ({ googleOAuth }) => googleOAuth?.connectedAt,
+      'meetings that Google can hear of again',
+      () => tellWaiting(app),
+    );
     app.every('what visitors booked', 120_000, () => app.config.isLocked() || app.use(bookingSweep).run());
   },
 };

@@ -157,7 +157,8 @@ export const recentWrites: Service<RecentWrites> = service('recent write-backs')
 
 /** Usable access tokens of the connected accounts; each call fails with a sentence when the account is not connected. */
 export interface Tokens {
-  _googleToken(): Promise<string>;
+  /** Another one than `refused`, which Google took no more. */
+  _googleToken(refused?: string): Promise<string>;
   /** Of the Gmail client that the user registered. */
   gmailToken(): Promise<string>;
   _graphToken(): Promise<string>;

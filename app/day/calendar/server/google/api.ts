@@ -40,11 +40,25 @@ function refusalOf(status: number, { error }: Refusal): Failed {
   return { ...failed, error: (error?.message || error?.status || `Google HTTP ${status}`).slice(0, 300) };
 }
 
+export type Asker = Pick<App, 'fetch' | 'loadConfig' | 'use'>;
+type Method = 'GET' | 'POST' | 'PATCH' | 'DELETE';
+
 /** One request to the Google Calendar API. Never fails: a refusal is an answer with a sentence. */
-export async function call<Json>(
-  { fetch, loadConfig }: Pick<App, 'fetch' | 'loadConfig'>,
+export async function call<Json>(app: Asker, token: string, method: Method, path: string, body?: object): Promise<Called<Json>> {
+  const answer = await callOnce<Json>(app, token, method, path, body);
+  if (answer.status !== 401) return answer;
+  // A permission that was taken back ends its tokens before their time. To ask for another one tells whether it was.
+  const renewed = await app
+    .use(tokens)
+    ._googleToken(token)
+    .catch(() => '');
+  return renewed && renewed !== token ? callOnce(app, renewed, method, path, body) : answer;
+}
+
+async function callOnce<Json>(
+  { fetch, loadConfig }: Asker,
   token: string,
-  method: 'GET' | 'POST' | 'PATCH' | 'DELETE',
+  method: Method,
   path: string,
   body?: object,
 ): Promise<Called<Json>> {

@@ -147,6 +147,20 @@ test('what changed while Google could not be asked stays here, and its guests he
   expect([app.store.count('retry'), app.store.get('activity', moved)?.gcalError]).toEqual([0, '']);
 });
 
+test('guests hear of a moved meeting as soon as its user has signed in to Google again', async () => {
+  const moved = await invited();
+  google.refusal = 'invalid_grant';
+  const [start, end] = [at(300), at(345)];
+  await app.api(updateActivity, { action: 'update', activityId: moved, updates: { meetingStart: start, meetingEnd: end } });
+  await vi.waitFor(() => expect(app.store.getAll('retry')).toMatchObject([{ attempts: 1 }]));
+  // Its access token would have been good for an hour, and the settings would have said that all is well.
+  expect(app.loadConfig().googleOAuth).toMatchObject({ lost: { at: expect.any(String) } });
+  google.refusal = '';
+  await app.saveConfig(({ googleOAuth }) => ({ googleOAuth: { ...googleOAuth, lost: undefined, connectedAt: at(0) } }));
+  await vi.waitFor(() => expect(eventOf(moved)).toMatchObject({ start: { dateTime: start }, end: { dateTime: end } }));
+  await vi.waitFor(() => expect(app.store.count('retry')).toBe(0));
+});
+
 test('behind the sign-in page of a hotel’s network, the calendar shows what it held, and no invitation counts as sent', async () => {
   await invited();
   const held = { events: [{ title: 'Review' }] };

@@ -8,11 +8,10 @@ import type { EventToAdd } from '../../shared/google.ts';
 import { _tzNormalize } from '../../shared/time-zones.ts';
 import { endAfter, momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
 import { googleCal, type GoogleCal, type GoogleStep, type Invitation, type InvitationSent } from '../door.ts';
-import { call, type Called, type Failed, googleAccount, tokenOf } from './api.ts';
+import { type Asker, call, type Called, type Failed, googleAccount, tokenOf } from './api.ts';
 import { type GoogleEvent, linkOf } from './events.ts';
 import type { Fold } from './fold-back.ts';
 
-type Asker = Pick<App, 'fetch' | 'loadConfig'>;
 export const eventPath = (id: string): string => `/calendars/primary/events/${encodeURIComponent(id)}`;
 
 type Made = { ok: true; eventId: string; meetUrl: string; htmlLink: string } | Failed;
@@ -87,6 +86,12 @@ export const untold: Retried<{ meeting: Activity }> = {
   kind: 'meetings that Google has to hear of',
   attempt: ({ meeting }, app) => app.use(googleCal).catchUp(meeting),
 };
+/** Whoever has signed in again need not wait for the next try, which may be an hour away. */
+export async function tellWaiting(app: App): Promise<void> {
+  const { waiting, ensure } = app.use(retries);
+  for (const { key, details } of await waiting(untold)) await ensure(untold, key, details as { meeting: Activity });
+}
+
 /** With these Google has judged the change, and would say the same the next time. */
 const judged = new Set([400, 403, 404, 409, 410, 412]);
 const isUnheard = (step: GoogleStep): step is Extract<GoogleStep, { error?: string }> =>

@@ -73,7 +73,11 @@ export async function _mailSend(request: Omit<SendRequest, 'purpose'>, { answers
   onSending?.();
   const headers = isReply(answers?.mode) && { inReplyTo: answers?.messageId, references: answers?.references };
   const answer = await ask(sendEmail, { purpose: 'personal', ...headers, ...request });
-  if (!answer.ok) return answer.error === noServer ? { ok: false, error: mayHaveGone } : answer;
+  if (!answer.ok) {
+    // A mailbox that lets the app in no more is told of at once, with the way to its settings.
+    if ('isShut' in answer) void on._inboxFetch();
+    return answer.error === noServer ? { ok: false, error: mayHaveGone } : answer;
+  }
   if (answers) void _zvMarkReplyTarget(answers.id, answers.mode);
   if (answer.warning) showToast({ kind: 'warning', title: 'Sent, but not all of it', msg: answer.warning, persistent: true });
   return answer;

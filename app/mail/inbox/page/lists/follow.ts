@@ -5,6 +5,7 @@ import { listedAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
+import { followGoogle } from '../mailboxes/calendars.ts';
 import { _extraInboxPaint } from '../mailboxes/linked.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, sayTrouble, takeNewMail } from '../mailboxes/new-mail.ts';
 import { followConversation } from '../reader/open.ts';
@@ -52,6 +53,7 @@ wrap('onEvent', 'inbox', (before) => (event) => {
     if (inbox._zvCfgCache) void followConfig();
     // The settings on screen tell which of them can’t be read.
     void _extraInboxPaint();
+    void followGoogle();
   } else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;
   before(event);
 });
@@ -77,3 +79,4 @@ document.addEventListener('inbox-opened', () => {
 });
 _zvSwipeInstall();
 fetchInBackground();
+void followGoogle();

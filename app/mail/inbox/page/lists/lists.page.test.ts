@@ -792,6 +792,23 @@ test('whoever is connected to Google and signs in to another account is shown th
   place.remove();
 });
 
+test('a calendar that Google has ended is told of once, wherever the user is, and can be renewed or removed', async () => {
+  answers['/api/google/status'] = { connected: false, lost: true, email: 'me@gmail.com' };
+  on.onEvent({ type: 'config_changed' });
+  await expect.poll(toasts).toMatch(/Google ended the connection to your calendar .* Calendar settings/);
+  on.dismissToast('googleLost', 'user');
+  await expect.poll(toasts).toBe('');
+  const place = document.body.appendChild(document.createElement('div'));
+  await on._calSettingsOpen(place);
+  expect([find('#googleConnStatus').textContent, find('#googleDisconnect').hidden]).toEqual([
+    expect.stringContaining('Press Connect Google'),
+    false,
+  ]);
+  place.remove();
+  expect(toasts()).toBe('');
+  answers['/api/google/status'] = { connected: true, email: 'me@gmail.com' };
+});
+
 test('a mail that a search still finds opens in the reader, and leads to its account once it is gone', async () => {
   const opened: string[] = [];
   Object.assign(window, { openCompanyById: async (id: string) => void opened.push(id) });

@@ -4,6 +4,7 @@ import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import type { ConfigChange } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
@@ -14,6 +15,21 @@ import { disconnectAccount, googleAuthUrl, googleStatus } from '#mail/mailbox/sh
 function connectedAs(email: string): void {
   say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'ok');
   show('googleDisconnect', true);
+}
+
+const lostId = 'googleLost';
+let isToldLost = false;
+
+/** Only the calendar and the settings would show that meetings come and go no more. */
+export async function followGoogle(): Promise<void> {
+  const status = await ask(googleStatus, {});
+  if (!('connected' in status) || Boolean(status.lost) === isToldLost) return;
+  isToldLost = Boolean(status.lost);
+  if (!isToldLost) return dismissToast(lostId);
+  const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'calendar' });
+  const title = 'Google ended the connection to your calendar';
+  const msg = 'Until you connect it again, no meetings come in, and guests don’t hear what you change.';
+  showToast({ id: lostId, kind: 'error', title, msg, persistent: true, actionLabel: 'Calendar settings', onclickJs: toSettings });
 }
 
 export async function _googleDisconnect(): Promise<void> {
@@ -39,8 +55,11 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
   place.innerHTML = card({ title: 'Calendars', body }).text;
   void on._cfgShown('cfgCalStatus', given());
   if ('connected' in status && status.connected) connectedAs(status.email);
-  else if ('lost' in status && status.lost)
+  else if ('lost' in status && status.lost) {
     say('googleConnStatus', 'Google ended this connection. Press Connect Google to renew it.', 'late');
+    // Whoever ended it on purpose wants to hear no more of it.
+    show('googleDisconnect', true);
+  }
   void on._zvSsoIntegrations(config);
 }
 

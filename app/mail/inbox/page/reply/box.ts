@@ -233,7 +233,7 @@ function formOf(hash: string): HTMLElement {
     <div${attributes(box)}></div>
     <div class="reply-files" id="msgvatts_${hash}"></div>
     <div class="bar">
-      ${tools}<span class="reply-status cut" id="msgvst_${hash}" role="status"></span>
+      ${tools}<span class="reply-status" id="msgvst_${hash}" role="status"></span>
       ${button({ label: 'Send', kind: 'primary', press: call('_msgvSend', hash), more: { id: `msgvsend_${hash}` } })}
     </div>
   </section>`.text;

@@ -95,6 +95,16 @@ test('who is refused by the mail server is not told as reached, and becomes no c
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }]);
 });
 
+test('a mailbox that takes the password no more is told of as soon as a reply can’t leave, with the way to its settings', async () => {
+  layOut(served, [mail('v', 1)]);
+  const hash = await openThread('v1');
+  box().textContent = 'On Monday';
+  served.answers['/api/email/send'] = { ok: false, error: 'The mail server refused the sign-in.', isShut: true };
+  served.answers['/api/inbox/sync'] = { ok: false, inbox: { ok: false }, refused: ['elin@quill.example'] };
+  await on._msgvSend(hash);
+  await expect.poll(() => texts('.toast .acts')).toEqual(['Mail settings']);
+});
+
 test('what was typed outlives a refused send, another conversation and a new mail', async () => {
   layOut(served, [mail('b', 1), mail('c', 1)]);
   const hash = await openThread('b1');

@@ -8,6 +8,7 @@ import { tokens } from '../door.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { compose } from '../send/compose.ts';
 import { outcomeOf } from '../send/refusal.ts';
+import { SignInRefused } from '../sync/rail.ts';
 import { gmailRefusal, noAccessSentence, sendWhole, throttled } from './api.ts';
 
 /** Sends through the Gmail API of the company sign-in. A reply stays in its conversation. */
@@ -16,7 +17,7 @@ export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: 
     .use(tokens)
     ._googleToken()
     .catch((error: Error) => {
-      throw isLost(error) ? new Error(noAccessSentence, { cause: error }) : error;
+      throw isLost(error) ? new SignInRefused(noAccessSentence, { cause: error }) : error;
     });
   const mail = compose(message);
   const messageId = mail.messageId();

@@ -10,13 +10,14 @@ export function _gmApiMailReady({ googleOAuth }: Config): boolean {
   return Boolean(googleOAuth?.refreshToken && googleOAuth.mail);
 }
 
-export async function _googleToken(app: App): Promise<string> {
+/** One that Google took no more before its time is not given again. */
+export async function _googleToken(app: App, refused?: string): Promise<string> {
   const config = app.loadConfig();
   const signIn = config.googleOAuth ?? {};
   const { refreshToken } = signIn;
   if (!refreshToken) throw new Error('Google is not connected');
   const kept = usableToken(signIn, app.now());
-  if (kept) return kept;
+  if (kept && kept !== refused) return kept;
   const answer = await refresh(app, config, signIn, refreshToken);
   const accessToken = answer.access_token ?? '';
   await keepTokens(app, 'googleOAuth', refreshToken, { accessToken, expiresAt: expiryOf(answer, app.now()), lost: undefined });

@@ -10,7 +10,12 @@ import { salesforceRoutes } from './salesforce-sign-in.ts';
 import { _sfApi, _sfToken } from './salesforce.ts';
 
 export function makeTokens(app: App): Tokens {
-  return { _gmApiMailReady, _googleToken: () => _googleToken(app), gmailToken: () => gmailToken(app), _graphToken: () => _graphToken(app) };
+  return {
+    _gmApiMailReady,
+    _googleToken: (refused) => _googleToken(app, refused),
+    gmailToken: () => gmailToken(app),
+    _graphToken: () => _graphToken(app),
+  };
 }
 
 export function makeCrmSignIns(app: App): CrmSignIns {

@@ -22,6 +22,7 @@ import { tellFeatures } from '../hooks.ts';
 import { plainOf } from '../mime/strip-html.ts';
 import { accountEmail } from './account-email.ts';
 import { compose } from './compose.ts';
+import { SignInRefused } from '../sync/rail.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _resolveSendMethod, wayOfMailbox } from './send-method.ts';
 import { keepSentCopy } from './sent-copy.ts';
@@ -129,7 +130,8 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
     if (answer.ok) return { ...answer, via: method, from, accountEmail: account, ...(tracked && { trackId: tracked.token }) };
     return answer.outcome === 'unknown' && !hasLeft ? { ...answer, ...offline } : answer;
   } catch (error) {
-    return { ok: false, error: reasonOf(error), ...(hasLeft && !isUnreached(error) ? { outcome: 'unknown' } : offline) };
+    const isShut = error instanceof SignInRefused && { isShut: true };
+    return { ok: false, error: reasonOf(error), ...(hasLeft && !isUnreached(error) ? { outcome: 'unknown' } : { ...offline, ...isShut }) };
   }
 }
 

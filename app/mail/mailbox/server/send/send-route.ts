@@ -6,7 +6,7 @@ import type { Config } from '#core/shared/config.ts';
 import { withoutAddress } from '#core/shared/header-addresses.ts';
 import { recipientLine } from '#core/shared/typed-recipients.ts';
 import { _mailHappened } from '../../shared/message.ts';
-import type { MailToSend, Sent } from '../../shared/outgoing.ts';
+import type { MailToSend, NotSent, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
 import { makeRoomFor, markedSignature } from '../../shared/signature.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
@@ -84,8 +84,10 @@ async function noteLeaving({ store, log }: App, id: string | undefined, isLeavin
     .catch((error: Error) => log(`[mail] a draft that leaves could not be marked: ${error.message}`));
 }
 
+type SendOutcome = SendResult | Pick<NotSent, 'ok' | 'error' | 'isShut'>;
+
 /** A draft may be open in two windows: it goes from one of them, and from the other only once its user knows. */
-async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
+async function sendOnce(app: App, asked: SendRequest): Promise<SendOutcome> {
   const { draftId } = asked;
   if (!draftId) return send(app, asked);
   const leaving = draftsLeaving.get(app) ?? new Set();
@@ -117,7 +119,7 @@ async function mailboxOfAnswered({ store }: App, inReplyTo = ''): Promise<string
     : undefined;
 }
 
-async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
+async function send(app: App, asked: SendRequest): Promise<SendOutcome> {
   const fromAccount = asked.fromAccount || (await mailboxOfAnswered(app, asked.inReplyTo));
   const config = app.loadConfig();
   const message = messageOf({ ...asked, fromAccount, ...withSignature(asked, config) });
@@ -127,7 +129,8 @@ async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: fa
   const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId }, onLeaving });
   if (!sent.ok) {
     await noteLeaving(app, asked.draftId, false);
-    return { ok: false, error: sent.outcome === 'unknown' ? `${sent.error}. ${mayHaveGone}` : sent.error };
+    const error = sent.outcome === 'unknown' ? `${sent.error}. ${mayHaveGone}` : sent.error;
+    return { ok: false, error, ...(sent.isShut && { isShut: true }) };
   }
   // The mail has gone: whatever happens now must not make the user send it again.
   const [filed] = await Promise.all([

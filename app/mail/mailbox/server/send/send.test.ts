@@ -123,6 +123,7 @@ test('what was refused is said, and a mail that went to some is not sent again',
   await app.saveConfig({ gmailAppPassword: 'wrong' });
   expect(await app.api(sendEmail, letter)).toEqual({
     ok: false,
+    isShut: true,
     error: expect.stringMatching(/^The mail server refused the sign-in: 535 5\.7\.8/),
   });
 });

@@ -22,6 +22,8 @@ export interface TestMailbox {
   cutAfter: number;
   /** Commands as the server was given them. */
   commands: string[];
+  /** `right`, until its user or their IT department changes it. */
+  password: string;
   /** Commands with this word are refused for now. */
   refuses?: string;
   /** What the server seems not to know, such as the numbers of changes. */
@@ -84,7 +86,7 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
   const server = createServer(trustedCertificate(), (socket) => {
     sockets.add(socket);
     socket.on('error', () => {}).on('close', () => sockets.delete(socket));
-    signIn(socket, () => serve(socket, folder, mailbox));
+    signIn(socket, mailbox, () => serve(socket, folder, mailbox));
   });
   server.on('tlsClientError', () => {}).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -96,6 +98,7 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
     settings: { emailProvider: 'custom', imapHost: 'localhost', imapPort: port, gmailEmail: email, gmailAppPassword: 'right' },
     cutAfter: Infinity,
     commands: [],
+    password: 'right',
     deliver(raw, name = 'INBOX') {
       const place = join(folder, 'mail', name === 'INBOX' ? '' : `.${name.replaceAll('/', '.')}`);
       for (const part of ['', 'cur', 'new', 'tmp']) own(join(place, part));
@@ -141,7 +144,7 @@ function own(folder: string): void {
 }
 
 /** The IMAP program expects somebody else to check the password. */
-function signIn(socket: TLSSocket, accepted: () => void): void {
+function signIn(socket: TLSSocket, mailbox: TestMailbox, accepted: () => void): void {
   socket.write('* OK [CAPABILITY IMAP4rev1] ready\r\n');
   let text = '';
   socket.on('data', function read(data: Buffer) {
@@ -150,7 +153,8 @@ function signIn(socket: TLSSocket, accepted: () => void): void {
       const [tag = '', command = '', ...args] = text.slice(0, end).split(' ');
       text = text.slice(end + 2);
       if (command.toUpperCase() !== 'LOGIN') socket.write(`* CAPABILITY IMAP4rev1\r\n${tag} OK done\r\n`);
-      else if (!/"?right"?$/.test(args.at(-1)!)) socket.write(`${tag} NO [AUTHENTICATIONFAILED] Invalid credentials\r\n`);
+      else if (args.at(-1)!.replaceAll('"', '') !== mailbox.password)
+        socket.write(`${tag} NO [AUTHENTICATIONFAILED] Invalid credentials\r\n`);
       else {
         socket.off('data', read);
         accepted();

@@ -116,7 +116,9 @@ test('being offline or signed out is tried again, a refusal is not', async () =>
   await app.saveConfig({ ...smtp.settings, gmailAppPassword: 'wrong' });
   await pass(app);
   await pass(app);
-  expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'pending', error: expect.stringContaining('refused the sign-in') });
+  // Each says why it waits, also those that were not tried after the first.
+  for (const person of ['ann', 'nobody'])
+    expect((await rowsOf(app, person))[0]).toMatchObject({ status: 'pending', error: expect.stringContaining('refused the sign-in') });
   expect(smtp.passwords).toEqual(['wrong']);
   await app.saveConfig(smtp.settings);
   await pass(app);

@@ -34,8 +34,8 @@ import { makeSendTurns } from './turns.ts';
 
 interface Pass {
   insights: Insights;
-  /** The senders that could not be reached: their other mails wait for the next pass. */
-  offline: Set<string>;
+  /** The senders that could not be reached, with the reason: their other mails wait for the next pass. */
+  offline: Map<string, string>;
   /** How many mails of it were to go long ago. */
   overdue: number;
 }
@@ -52,9 +52,13 @@ export function makeQueueWorker(app: App): QueueWorker {
   const queue = app.use(sendQueue);
   const hasTurn = makeSendTurns(app);
   const now = (): string => new Date(app.now()).toISOString();
-  /** When a mailbox refused the sign-in: for a while it is left alone. A change of the settings may have mended it. */
-  const shutAt = new Map<string, number>();
-  app.config.onSave(() => shutAt.clear());
+  /** The mailboxes that refused the sign-in are left alone for a while. A change of the settings may have mended it. */
+  const shut = new Map<string, { at: number; why: string }>();
+  app.config.onSave(() => shut.clear());
+  const whyShut = (sender: string): string | undefined => {
+    const { at = -Infinity, why } = shut.get(sender) ?? {};
+    return Math.abs(app.now() - at) < shutMs ? why : undefined;
+  };
 
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
@@ -105,7 +109,8 @@ export function makeQueueWorker(app: App): QueueWorker {
     const held = await whyHeld(app, { purpose: purposeOf(row), to });
     if (held) return drop(row, held);
     const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
-    if (offline.has(sender) || Math.abs(app.now() - (shutAt.get(sender) ?? -Infinity)) < shutMs) return;
+    const waitsFor = offline.get(sender) ?? whyShut(sender);
+    if (waitsFor !== undefined) return row.error === waitsFor ? undefined : queue.change(row.id, ['pending'], { error: waitsFor });
     if (isOverdue(app, row) && ++pass.overdue > overdueAtOnce) {
       const turn = app.now() + enrolStagger(pass.overdue - overdueAtOnce);
       await queue.change(row.id, ['pending'], { dueAt: new Date(turn).toISOString() });
@@ -126,8 +131,8 @@ export function makeQueueWorker(app: App): QueueWorker {
       // To the next address that the person may have, unless they were stopped meanwhile.
       return goesOn ? settle(row, { status: 'pending' }) : fail(row, failed.error);
     }
-    if (failed.isOffline) offline.add(sender);
-    if (failed.isShut) shutAt.set(sender, app.now());
+    if (failed.isOffline) offline.set(sender, failed.error);
+    if (failed.isShut) shut.set(sender, { at: app.now(), why: failed.error });
     return settle(row, { status: 'pending', error: failed.error || undefined });
   }
 
@@ -202,7 +207,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     const due = await dueRows();
     if (!hasHeard) return sayWhyWaiting(due);
     await app.use(eventMail).prePull(due);
-    const pass: Pass = { insights: {}, offline: new Set(), overdue: 0 };
+    const pass: Pass = { insights: {}, offline: new Map(), overdue: 0 };
     for (const row of due) {
       await pause();
       if (app.config.isLocked()) return;
