@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto';
-import type { App } from '#core/server/app.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { agendaOf } from '../../shared/agenda.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import { plainDescription } from '../ics/calendar.ts';
-import { call, type Failed } from './api.ts';
+import { type Asker, call, type Failed } from './api.ts';
 
 /** A day or a time, as Google writes them. */
 interface Moment {
@@ -91,7 +90,7 @@ const mostPages = 6;
 
 /** What stands on the user's main calendar in a window, each date of a series by itself; all of it or nothing. */
 export async function listDetailed(
-  app: Pick<App, 'fetch' | 'loadConfig'>,
+  app: Asker,
   token: string,
   timeMin: string,
   timeMax: string,

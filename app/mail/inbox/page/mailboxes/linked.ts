@@ -12,6 +12,7 @@ import type { ExtraInbox } from '#mail/mailbox/shared/config.ts';
 import { connectedMailboxes } from '#mail/mailbox/shared/mailbox-side.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
+import { fetchMail } from './new-mail.ts';
 
 const refuse = (title: string, msg?: string): void => void showToast({ kind: 'error', title, msg });
 const notSaved = 'The inboxes were not saved';
@@ -83,5 +84,7 @@ export async function _extraInboxRemove(index: number, email: string | undefined
   const config = await readNow();
   if (typeof config === 'string') return refuse(notSaved, config);
   if (!(await _extraInboxSave((config.extraInboxes ?? []).filter((one) => one.email !== email)))) return;
+  // What was said of it, such as a password that is refused, is taken back.
+  void fetchMail();
   showToast({ kind: 'success', title: `Unlinked ${email || 'inbox'}`, msg: 'Already-synced mail stays; new mail stops.' });
 }

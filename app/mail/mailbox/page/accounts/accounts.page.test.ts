@@ -44,6 +44,14 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
   answers['GET /api/config'] = { ...(answers['GET /api/config'] as object), mailTrouble: { 'me@quill.example': 'Wrong password' } };
   await on.refreshProvider();
   expect(words('zvMailConnectedText')).toBe('The mail of me@quill.example via Gmail can’t be read: Wrong password');
+  // A company that takes no passwords any more has its mailboxes connected by Microsoft's sign-in.
+  expect(input('zvProvChooser').hidden).toBe(false);
+  answers['GET /api/config'] = { ...(answers['GET /api/config'] as object), outlookAccount: 'Me@quill.example', mailTrouble: {} };
+  await on.refreshProvider();
+  expect([words('zvMailConnectedText'), input('zvProvOutlook').hidden]).toEqual([
+    'Connected: Me@quill.example via Microsoft sign-in',
+    false,
+  ]);
 
   // Another window may have connected another mailbox meanwhile.
   input('cfgAllowedSendFrom').value = 'sales@quill.example';

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
+import { on } from '#core/page/handlers.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { refreshProvider } from './provider.ts';
@@ -40,6 +41,7 @@ export async function connectGmail(): Promise<void> {
     if (!now || now === before) continue;
     say(status, '✓ Connected. Your mail is being read.', 'ok');
     show('cfgGmailDisconnect', true);
+    void on._inboxFetch();
     return refreshProvider();
   }
   say(status, 'Google was not connected. Try again.', 'late');

@@ -79,7 +79,10 @@ export async function connectOutlook(): Promise<void> {
     if (own !== _olPollIv || (!isClosed && !isConnected && asks < mostAsks)) return;
     stop();
     if (isClosed) say(status, 'Sign-in cancelled.');
-    if (isConnected) opened?.close();
+    if (isConnected) {
+      opened?.close();
+      void on._inboxFetch();
+    }
     await Promise.all([refreshOutlookStatus(), refreshProvider()]);
   }
 }

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import { _emailProviderEff } from '../../shared/providers.ts';
 import { setValue, show, typed } from '#core/page/form-lines.ts';
 
@@ -16,7 +17,9 @@ const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
 function connection(config: Config): { connected: string; byPassword: boolean; trouble: string } {
   const { gmail, gmailEmail, gmailAppPassword, imapHost, smtpHost, outlookAccount } = config;
   const service = services[_emailProviderEff(config)] ?? (imapHost || smtpHost || 'your own servers');
-  const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${service}` : '';
+  // Once Microsoft's sign-in has connected the same mailbox, its password isn't used any more.
+  const hasMoved = plainAddress(outlookAccount) === plainAddress(gmailEmail);
+  const byPassword = gmailEmail && gmailAppPassword && !hasMoved ? `${gmailEmail} via ${service}` : '';
   const byClient = gmail?.refreshToken ? 'Gmail via your own Google client' : '';
   const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`) || byClient;
   const account = (byPassword && gmailEmail?.trim()) || outlookAccount || 'Gmail';
@@ -24,6 +27,8 @@ function connection(config: Config): { connected: string; byPassword: boolean; t
 }
 
 function sayConnected({ connected, trouble }: ReturnType<typeof connection>): void {
+  // What can't be read may have to be connected in another way.
+  show('zvProvChooser', !connected || trouble !== '');
   const banner = document.getElementById('zvMailConnectedBanner');
   const text = document.getElementById('zvMailConnectedText');
   if (!banner || !text) return;
@@ -52,7 +57,6 @@ export function _zvMailProviderInit(config: Config): void {
   const { connected, byPassword } = now;
   sayConnected(now);
   show('zvMailConnectedBanner', Boolean(connected));
-  show('zvProvChooser', !connected);
   if (connected) _zvProvPick(!byPassword && outlookAccount ? 'outlook' : 'gmail');
   // Connected beside another mailbox, it is still to be reached.
   if (outlookAccount) show('zvProvOutlook', true);

@@ -18,7 +18,11 @@ const outlook: OutsideSignIn = {
     const clientId = _outlookClientId(app.loadConfig());
     const connectedAt = new Date(app.now()).toISOString();
     const signIn = { refreshToken, accessToken, expiresAt: expiryOf(answer, app.now()), clientId, account, connectedAt };
-    await app.saveConfig({ outlookOAuth: signIn });
+    // What was wrong with this mailbox was said of an earlier sign-in, or of its password.
+    await app.saveConfig(({ mailTrouble = {} }) => {
+      const others = Object.entries(mailTrouble).filter(([mailbox]) => mailbox !== account.toLowerCase());
+      return { outlookOAuth: signIn, mailTrouble: Object.fromEntries(others) };
+    });
   },
 };
 

@@ -23,6 +23,12 @@ test.each<[string, Config, string | undefined, string]>([
   ['the Gmail API where there is no password', gmailapi, 'Gmail', 'gmailapi'],
   ['what was asked for, ready or not', smtp, 'outlook', 'graph'],
   ['the preferred one', { ...smtp, ...graph, sendMethod: 'outlook' }, undefined, 'graph'],
+  [
+    'the sign-in of a mailbox whose company takes no passwords any more',
+    { ...graph, ...smtp, gmailEmail: 'me@Outlook.com' },
+    undefined,
+    'graph',
+  ],
   ['no other than the preferred one', { ...smtp, sendMethod: 'outlook' }, undefined, ''],
   ['Gmail by either way', { ...gmailapi, ...graph, sendMethod: 'smtp' }, undefined, 'gmailapi'],
 ])('mail leaves by %s', (_, config, requested, method) => {

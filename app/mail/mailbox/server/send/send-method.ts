@@ -1,4 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import type { SendChoice, SendMethod } from '../../shared/outgoing.ts';
 import { mailServer, type MailServer } from '../../shared/providers.ts';
 import { mailAccounts } from '../accounts.ts';
@@ -6,6 +7,11 @@ import { _gmApiMailReady } from '../oauth/google-token.ts';
 
 export function _smtpProvider(config: Config): MailServer | null {
   return mailServer(config, 'smtp');
+}
+
+/** Whether the primary mailbox was connected by Microsoft's sign-in as well: its password may be taken no more. */
+function hasMovedToMicrosoft({ gmailEmail = '', outlookOAuth }: Config): boolean {
+  return Boolean(outlookOAuth?.refreshToken) && plainAddress(outlookOAuth?.account) === plainAddress(gmailEmail);
 }
 
 /** How a message leaves: as it was asked for, else as the settings prefer, else by the first way that is set up. */
@@ -16,7 +22,12 @@ export function _resolveSendMethod(config: Config, requested?: string): SendChoi
     gmailapi: _gmApiMailReady(config),
     graph: Boolean(config.outlookOAuth?.refreshToken),
   };
-  const method = chosen(requested?.trim().toLowerCase() || 'auto', config.sendMethod?.trim().toLowerCase(), ready);
+  const preferred = config.sendMethod?.trim().toLowerCase() || 'auto';
+  const method = chosen(
+    requested?.trim().toLowerCase() || 'auto',
+    preferred === 'auto' && hasMovedToMicrosoft(config) ? 'graph' : preferred,
+    ready,
+  );
   return { method, provider, smtpReady: ready.smtp, gmailApiReady: ready.gmailapi, graphReady: ready.graph };
 }
 
@@ -26,13 +37,13 @@ export function wayOfMailbox(config: Config, fromAccount: string = ''): SendMeth
   const wanted = fromAccount.trim().toLowerCase();
   const isChosen = sendMethod.trim() !== '' && sendMethod.trim().toLowerCase() !== 'auto';
   if (!wanted || isChosen) return '';
+  if (outlookOAuth?.refreshToken && plainAddress(outlookOAuth.account) === wanted) return 'graph';
   const byPassword = mailAccounts(config, 'smtp').find(({ email }) => email === wanted);
   if (byPassword) return byPassword.isPrimary ? '' : 'smtp';
-  if (outlookOAuth?.refreshToken && outlookOAuth.account?.trim().toLowerCase() === wanted) return 'graph';
   return _gmApiMailReady(config) && googleOAuth?.email?.trim().toLowerCase() === wanted ? 'gmailapi' : '';
 }
 
-function chosen(wanted: string, preferred: string | undefined, ready: Record<SendMethod, boolean>): SendChoice['method'] {
+function chosen(wanted: string, preferred: string, ready: Record<SendMethod, boolean>): SendChoice['method'] {
   const firstReady = (...methods: SendMethod[]): SendMethod | '' => methods.find((method) => ready[method]) ?? '';
   if (wanted === 'gmail') return ready.smtp || !ready.gmailapi ? 'smtp' : 'gmailapi';
   if (wanted === 'outlook') return 'graph';
