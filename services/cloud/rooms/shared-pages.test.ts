@@ -5,7 +5,7 @@ import { answerQuestion, replyInZone, type Zone } from '#zones/hub/shared/zone.t
 import { rooms } from '#zones/hub/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../work-page.ts';
-import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { getWorkZone, refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { startWorld } from '../testing.ts';
 import { leaveFormerPages } from './former-colleagues.ts';
 import { exchange, notedDown, startTeam } from '../testing-team.ts';
@@ -37,6 +37,14 @@ test('the reps of an organization feed one page of their manager, each their own
   // Both links open the one page; another organization's rep has a page of their own.
   expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{}, {}] } } });
   expect((await elsewhere!.ask('roomGet')).payload?.work?.accounts).toHaveLength(1);
+
+  // Each of them sees the page in their app as its reader does.
+  for (const app of [ann, ben]) {
+    const { id } = app.use(workZones).find(manager)!;
+    expect(await app.api(getWorkZone, { id, asRead: '1' })).toMatchObject({
+      content: { viewers: { [openPage(app, manager).ref]: { email: manager } }, work: { accounts: [{}, {}] } },
+    });
+  }
 
   // An account that both work stands there once, under both names, as does a meeting that both go to.
   await ann.store.put('company', { id: 'Comp-Both', companyName: 'Both' });

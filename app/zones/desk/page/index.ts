@@ -6,7 +6,8 @@ panel({
   label: 'Shares',
   also: 'zones',
   icon: 'share',
-  tables: ['prospect_room'],
+  // A page that was taken down offline closes with its retry.
+  tables: ['prospect_room', 'retry'],
   open: () => on.loadSharesPage(),
   refresh: () => on._zvSharesRefresh(),
 });

@@ -245,8 +245,17 @@ export function kindsPanel(): Html {
   });
 }
 
+interface PageState {
+  isUp: boolean;
+  hasExpired: boolean;
+  /** Why the service has not taken it down yet. */
+  stillOpen?: string | undefined;
+  colour?: 'green' | 'red';
+}
+
 /** Whether readers can open a zone. */
-export function statePill(isUp: boolean, hasExpired: boolean, colour: 'green' | 'red' = 'green'): Html {
+export function statePill({ isUp, hasExpired, stillOpen, colour = 'green' }: PageState): Html {
+  if (stillOpen) return pill('Still up', 'amber');
   if (!isUp) return pill('Not published', 'muted');
   return hasExpired ? pill('Expired', 'amber') : pill('Live', colour);
 }

@@ -84,6 +84,7 @@ export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, confi
       lookFixed: isLookFixed(room),
       people: room.partnerPeople ?? 0,
       syncError: cut(room.syncError, 200),
+      stillOpen: cut(room.stillOpen, 200),
     };
   });
 }

@@ -49,6 +49,8 @@ export interface HomeRow {
   lookFixed: boolean;
   people: number;
   syncError: string;
+  /** Taken down, but its readers may still see it: why the service has not confirmed it. */
+  stillOpen: string;
 }
 
 export interface Summary {

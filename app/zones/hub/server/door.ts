@@ -27,7 +27,7 @@ export interface FunctionAnswer {
   status: number;
   /** Whether the status and the answer both say that it worked. */
   worked: boolean;
-  answer: { ok?: boolean; error?: string; taken?: boolean };
+  answer: { ok?: boolean; error?: string; taken?: boolean; payload?: ZonePayload };
 }
 
 /** The one way to the rooms service. */
@@ -36,6 +36,8 @@ export interface Rooms {
   _roomFnCall<Op extends OwnerOp>(config: Config, body: OwnerCall<Op>): Promise<OwnerAnswer<Op>>;
   /** Asks another of the product's functions in the same envelope; throws a sentence only when no answer comes. */
   askFunction(config: Config, url: string, body: object): Promise<FunctionAnswer>;
+  /** The page as it stands at the service, where colleagues may have added to it; one's own content where no answer comes. */
+  pageAsRead(zone: Zone): Promise<ZonePayload>;
   /** Hands a document to the service unless it holds it already; gives its hash. */
   deliverDocument(bytes: Uint8Array, mime: string): Promise<string>;
   /** A copy in which a picture reads the same whether it travels inline or by address, so that payloads can be compared. */

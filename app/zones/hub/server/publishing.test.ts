@@ -181,10 +181,12 @@ test('what is taken down while the service is away goes once it is back; an unpu
   await world.restartCloud(async () => {
     expect(await app.api(unpublishZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('still up') });
     expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({ ok: false, error: 'The zones service could not be reached.' });
+    expect(await app.api(zoneList, {})).toMatchObject({ rooms: [{ published: false, stillOpen: expect.stringContaining('reached') }] });
   });
   // After a day in trains nobody waits an hour longer.
   await app.use(retries).tryDue();
   expect(await ask('roomGet')).toMatchObject({ gone: true });
+  expect(await app.api(zoneList, {})).not.toHaveProperty('rooms[0].stillOpen');
   expect(await app.api(answerQuestion, { id, at: 'x', a: 'No' })).toMatchObject({ ok: false });
 
   // A take-down that still waits must not hit the page that was published since.

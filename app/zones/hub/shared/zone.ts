@@ -146,6 +146,8 @@ export interface ZoneRow extends Pick<Zone, 'id' | (typeof listedFields)[number]
   unanswered: number;
   /** Why the last pull failed. */
   syncError?: string;
+  /** Of a page that was taken down and may still open: why the service has not confirmed it. */
+  stillOpen?: string;
   /** Of a Work Zone. */
   partnerZone?: boolean;
   /** The partner whose people read it. */

@@ -6,7 +6,7 @@ import { refuse, Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { workZoneHelpers } from '#zones/hub/server/door.ts';
+import { rooms, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import * as routes from '../shared/routes.ts';
@@ -67,11 +67,12 @@ async function search(app: App, q: string): Promise<{ id: string; name: string; 
 
 export const answerWorkZones: Answered[] = [
   answer(routes.listWorkZones, {}, async (_, app) => ({ ok: true, zones: await app.use(workZones).list() })),
-  answer(routes.getWorkZone, { id, brief: text }, async (sent, app) => {
+  answer(routes.getWorkZone, { id, brief: text, asRead: text }, async (sent, app) => {
     const zones = app.use(workZones);
     const zone = zones.get(sent.id);
     if (!zone) return refuse(404, 'not found');
     const room = sent.brief ? outlineOf(app, zone.roomId ?? '') : app.store.get('prospect_room', zone.roomId ?? '');
+    const live = Boolean(room && isLive(room) && !zone.unpublishedAt);
     const { snap: _, ...record } = zone;
     return {
       ok: true,
@@ -79,8 +80,8 @@ export const answerWorkZones: Answered[] = [
       accounts: (await zones.accountsOf(zone)).map(shown),
       url: room?.url ?? zone.url ?? '',
       previewKey: room?.previewKey ?? '',
-      live: Boolean(room && isLive(room) && !zone.unpublishedAt),
-      content: room?.content ?? {},
+      live,
+      content: sent.asRead && live ? await app.use(rooms).pageAsRead(room as Zone) : (room?.content ?? {}),
     };
   }),
   answer(routes.workZonePeople, {}, async (_, app) => ({ ok: true, people: await candidates(app, app.use(workZones)) })),

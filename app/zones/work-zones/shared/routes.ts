@@ -91,8 +91,11 @@ export interface OpenZone {
   live: boolean;
   content: ZonePayload;
 }
-/** With `brief`, the content tells its readers and its build alone: a page may be megabytes. */
-export const getWorkZone: Route<OfZone<{ brief?: string }>, OpenZone> = route('GET', '/api/work-zone/get');
+/**
+ * With `brief`, the content tells its readers and its build alone: a page may be megabytes. With `asRead`, it is the page as it
+ * stands, to which a manager's other reps add theirs.
+ */
+export const getWorkZone: Route<OfZone<{ brief?: string; asRead?: string }>, OpenZone> = route('GET', '/api/work-zone/get');
 
 interface Named {
   id: string;

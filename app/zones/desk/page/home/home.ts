@@ -110,7 +110,7 @@ function tick(label: string, id: string, isOn: boolean): Html {
 function tableRow(row: HomeRow): Html {
   return html`<tr class="${picked.has(row.id) && 'selected'}"><td>${tick(`Pick ${row.name}`, row.id, picked.has(row.id))}</td>
     <td><button type="button" class="mid cut" onclick="${call('_zvZhOpen', row.id)}">${row.name}</button></td><td class="muted">${row.kindLabel}</td>
-    <td title="${row.syncError}">${statePill(row.live, row.expired, row.syncError ? 'red' : 'green')}</td>
+    <td title="${row.stillOpen || row.syncError}">${statePill({ isUp: row.live, hasExpired: row.expired, stillOpen: row.stillOpen, colour: row.syncError ? 'red' : 'green' })}</td>
     <td>${row.needs ? figure(row.needs, 'soon') : figure('–', 'muted')}</td><td class="${!row.lookPicked && 'muted'}">${row.look}</td>
     <td>${_saRiWhen(row.lastActivityAt)}<span class="muted">${phrase(' · ', row.lastActivityName)}</span></td><td class="muted">${_saRiWhen(row.updatedAt)}</td></tr>`;
 }

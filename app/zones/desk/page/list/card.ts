@@ -90,16 +90,19 @@ function controlsOf(zone: ZoneRow, name: string): Html {
 }
 
 function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
-  const { id, published, newCount, unanswered, views, lastViewName, lastViewAt, syncError } = zone;
+  const { id, published, newCount, unanswered, views, lastViewName, lastViewAt, syncError, stillOpen } = zone;
   const [name, isOpen] = [zoneName(zone), id === on._saRoomOpenId];
   const visits = views
     ? counted(views, 'visit') + phrase(' · last ', [lastViewName, _saRiWhen(lastViewAt)].filter(Boolean).join(', '))
     : 'No visit yet';
+  const trouble = stillOpen
+    ? `The page goes down as soon as the service answers: ${stillOpen}`
+    : syncError && `Not up to date: ${syncError}`;
   const line = row({
     mark: zoneTile(name, _zvZoneRowLogoWants(zone) && zone.entityId),
-    title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${statePill(published, closesAt(zone) < Date.now())}
+    title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${statePill({ isUp: published, hasExpired: closesAt(zone) < Date.now(), stillOpen })}
       ${newCount > 0 && pill(`${newCount} NEW`)}${unanswered > 0 && pill(`${unanswered} unanswered`, 'amber')}`,
-    detail: html`<span class="cut">${phrase('From ', zone.sharedBy, ' · ')}${zone.title !== name && phrase('', zone.title, ' · ')}${visits}</span>${syncError && html`<span class="cut late">Not up to date: ${syncError}</span>`}`,
+    detail: html`<span class="cut">${phrase('From ', zone.sharedBy, ' · ')}${zone.title !== name && phrase('', zone.title, ' · ')}${visits}</span>${trouble && html`<span class="cut late">${trouble}</span>`}`,
     press: call('_saRoomToggle', id),
     actions: html`${controlsOf(zone, name)}${iconButton({ label: isOpen ? 'Fold' : 'Expand', icon: isOpen ? 'up' : 'down', press: call('_saRoomToggle', id), more: { 'aria-expanded': String(isOpen) } })}`,
     more: { 'data-zone': id },

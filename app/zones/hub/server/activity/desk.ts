@@ -11,7 +11,7 @@ import type { ZoneEvent } from '../../shared/room-inbox.ts';
 import { _riThread, authorOf } from '../../shared/threads.ts';
 import { workWords } from '../../shared/work-acts.ts';
 import { isLive, listedFields, type Zone, type ZoneRow } from '../../shared/zone.ts';
-import { zoneActivity, type ZoneDesk } from '../door.ts';
+import { publishing, zoneActivity, type ZoneDesk } from '../door.ts';
 import { newestAt } from './pull.ts';
 
 interface Desk {
@@ -125,7 +125,14 @@ export function makeZoneDesk(app: App): ZoneDesk {
       const [activity, features] = [app.use(zoneActivity), app.gather('zones')];
       const described = (row: ZoneRow): ZoneRow =>
         Object.assign({}, row, ...features.map((hooks) => hooks.describe?.(row, app))) as ZoneRow;
-      return (await desk()).rows.map((row) => ({ ...described(row), syncError: activity.syncError(row.id) }));
+      const open = await app.use(publishing).stillOpen();
+      const stillOpen = ({ id, published }: ZoneRow): string | undefined =>
+        published || !open.size ? undefined : open.get(store.get('prospect_room', id)?.roomToken);
+      return (await desk()).rows.map((row) => ({
+        ...described(row),
+        syncError: activity.syncError(row.id),
+        stillOpen: stillOpen(row),
+      }));
     },
   };
 }

@@ -53,6 +53,12 @@ export function makeRooms(app: App): Rooms {
     _roomFnCall,
     _zmCanon,
     askFunction: (config, url, body) => askFunction(app, config, url, body),
+    async pageAsRead({ roomToken: room, previewKey: pk, content = {} }) {
+      const config = app.loadConfig();
+      const asked = await askFunction(app, config, _transportProxyUrl(config), { op: 'roomGet', room, pk }).catch(() => undefined);
+      // The service names no reader to its owner.
+      return asked?.answer.payload ? { ...asked.answer.payload, viewers: content.viewers } : content;
+    },
     async deliverDocument(bytes, mime) {
       const config = app.loadConfig();
       const h = sha256(bytes);

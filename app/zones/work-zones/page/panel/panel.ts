@@ -119,13 +119,16 @@ function frame({ id, demo }: OpenZone['zone']): Html {
 }
 
 /** The page of the zone that is open, read once for each build: nothing but the preview needs it. */
-const page: { build: string; payload?: Promise<ZonePayload | undefined> } = { build: '' };
+const page: { build: unknown; payload?: Promise<ZonePayload | undefined> } = { build: '' };
 
-function payloadOf({ zone: { id }, content }: OpenZone): Promise<ZonePayload | undefined> {
-  const build = `${id} ${content.publishedAt}`;
+function payloadOf(open: OpenZone): Promise<ZonePayload | undefined> {
+  const { id, lens } = open.zone;
+  // Colleagues publish on a manager's page too, at any time.
+  const isShared = lens === 'manager';
+  const build = isShared ? open : `${id} ${open.content.publishedAt}`;
   if (page.build === build && page.payload) return page.payload;
   page.build = build;
-  page.payload = ask(getWorkZone, { id }).then((answer) => {
+  page.payload = ask(getWorkZone, { id, ...(isShared && { asRead: '1' }) }).then((answer) => {
     if (answer.ok) return answer.content;
     page.build = '';
     return undefined;
