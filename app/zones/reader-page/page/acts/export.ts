@@ -8,6 +8,7 @@ import { _fmtDate, nowText } from '../base/dates.ts';
 import { button, card, dotted, mdHtml, noteLine, type Content } from '../base/markup.ts';
 import { zone } from '../base/state.ts';
 import { deckSheets } from '../cards/documents.ts';
+import { allHighlights } from '../cards/highlights.ts';
 import { partiesOf, partyHead, personName } from '../cards/people.ts';
 import { closeMenus, exportMenu, toggleMenu } from './menus.ts';
 import { threadsShown, type Thread } from './questions.ts';
@@ -106,9 +107,8 @@ export function exportQA(format: 'html' | 'md' | 'csv' | 'txt'): void {
 
 /** What the page shows, with every fold open and nothing left that could be pressed. */
 function shownContent(): Html {
-  const { content } = Object.assign(document.createElement('template'), {
-    innerHTML: Array.from(document.querySelectorAll('.zp-plan, #zrPanes'), ({ innerHTML }) => innerHTML).join(''),
-  });
+  const shown = Array.from(document.querySelectorAll('.zp-plan, #zrPanes'), ({ innerHTML }) => trusted(innerHTML));
+  const { content } = Object.assign(document.createElement('template'), { innerHTML: html`${allHighlights()}${shown}`.text });
   for (const video of content.querySelectorAll<HTMLIFrameElement>('.zp-player iframe'))
     video.replaceWith(Object.assign(document.createElement('a'), { href: video.src, textContent: video.src }));
   for (const deck of content.querySelectorAll<HTMLElement>('.zp-deck')) {

@@ -10,19 +10,27 @@ const turnMs = 7000;
 let turn = 0;
 const highlights = (): Highlight[] => zone.PAYLOAD?.highlights?.filter(({ on }) => on !== false) ?? [];
 
+function lineOf({ title, line, source, more = [] }: Highlight): Html {
+  const points = more.length > 0 && fold('More', html`<ul class="zp-list">${more.map((point) => html`<li>${point}</li>`)}</ul>`);
+  return html`<b>${title}</b><p>${line} <small>${source}</small></p>${points}`;
+}
+
 function shownLine(): Html {
   const all = highlights();
   const shown = turn % all.length;
-  const { title, line, source, more = [] } = all[shown] ?? { title: '', line: '' };
-  const points = more.length > 0 && fold('More', html`<ul class="zp-list">${more.map((point) => html`<li>${point}</li>`)}</ul>`);
   const dots = all.map((one, at) =>
     button('', act('showHighlight', at), { class: 'zp-dot', 'aria-label': one.title, 'aria-current': String(at === shown) }),
   );
-  return html`<div data-key="${shown}"><b>${title}</b><p>${line} <small>${source}</small></p>${points}</div><div class="zp-row">${all.length > 1 && dots}</div>`;
+  return html`<div data-key="${shown}">${all[shown] && lineOf(all[shown])}</div><div class="zp-row">${all.length > 1 && dots}</div>`;
 }
 
 export function highlightsBanner(): Markup {
   return highlights().length ? html`<section class="zp-highlights" id="zrHighlights" aria-label="Highlights">${shownLine()}</section>` : '';
+}
+
+/** For paper, where none takes another's turn. */
+export function allHighlights(): Html[] {
+  return highlights().map((one) => html`<section class="zp-highlights"><div>${lineOf(one)}</div></section>`);
 }
 
 export function showHighlight(at: number): void {
