@@ -19,6 +19,9 @@ export const inOldForms = (name: string): string[] =>
  */
 export const inOneWidth = (text: string): string => text.replace(/[\u3000\uff01-\uffe6]+/g, (wide) => wide.normalize('NFKC'));
 
+/** Without the signs that have no shape, which come along from phones, web pages and chats: with one of them an address is another one. */
+export const withoutUnseen = (text: string): string => text.replace(/[\u00ad\u200b-\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g, '');
+
 /** A text in small letters, each where it stood: of the Turkish `İ` alone `toLowerCase` makes two. */
 export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 

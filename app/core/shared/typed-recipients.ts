@@ -1,17 +1,14 @@
 /** Addresses as people type and paste them. */
 import { _emailHeaderAddrs, addressIn, everyAddress, pieces, withoutAddress } from './header-addresses.ts';
-
-/** Signs without a shape, which come along from web pages and chats. With one of them an address is another one. */
-const unseen = /[\u00ad\u200b-\u200f\u202a-\u202e\u2060\u2066-\u2069\ufeff]/g;
+import { withoutUnseen } from './searched.ts';
 
 /**
  * What a visitor typed as their address, without the brackets and points that phones and address books put around it. Japanese
  * keyboards write it in wide letters.
  */
 export function typedAddress(text: string): string {
-  return text
+  return withoutUnseen(text)
     .normalize('NFKC')
-    .replace(unseen, '')
     .trim()
     .replace(/^[^<>]*</, '')
     .replace(/^mailto:([^?]*).*/is, '$1')

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { withoutUnseen } from '#core/shared/searched.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { _cfDayOf } from '../shared/calendar-day.ts';
 import { isUnclearDay, readDay } from '../shared/read-day.ts';
@@ -10,6 +11,7 @@ import { firstText, type Fields } from '../shared/first-text.ts';
 import { nearDay } from '../shared/near-day.ts';
 import { displayName, personName } from '../shared/record-name.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
+import { isOnePhone } from '../shared/phone-number.ts';
 import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
 import { fieldLabels, loadCustomColumnRegistry } from './columns/registry.ts';
 import { customTypes, type FieldFormats } from './door.ts';
@@ -99,7 +101,11 @@ export function makeFieldFormats(app: App): FieldFormats {
       }
       const holdsDay = /^\d{4}-\d\d-\d\d$/.test(String(before)) && readDay(text) !== '';
       const kind = valueKind(type, field) ?? (holdsDay ? 'date' : undefined);
-      if (!kind) continue;
+      if (!kind) {
+        // A number that is copied on a phone brings marks that nobody sees.
+        if (isOnePhone(text)) Object.assign(read, { [field]: withoutUnseen(text) });
+        continue;
+      }
       const value = readValue(field, kind, text) ?? (kind === 'currency' ? typedSum(field, text) : undefined);
       if (value === undefined) return `${fieldLabels(app, type)(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });

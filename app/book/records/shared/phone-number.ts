@@ -1,4 +1,4 @@
-import { inOneWidth } from '#core/shared/searched.ts';
+import { inOneWidth, withoutUnseen } from '#core/shared/searched.ts';
 
 interface PhoneNumber {
   /** With a plus sign for a number of another country. */
@@ -8,7 +8,7 @@ interface PhoneNumber {
 
 /** A number as it is typed on most keyboards; a Japanese one also gives "０６ー６３４５ー１２３４". */
 const asKeyed = (phone: unknown): string =>
-  inOneWidth(String(phone ?? ''))
+  inOneWidth(withoutUnseen(String(phone ?? '')))
     .replace(/(?<=\d)[ー−‐‑](?=\d)/g, '-')
     .trim();
 
@@ -65,7 +65,7 @@ export function northAmerican(digits: string): string[] | undefined {
 
 /** A North American number as `(503) 555-0148`, as records hold it; any other as it is written. */
 export function fmtPhoneUS(stored: unknown): string {
-  const text = String(stored ?? '').trim();
+  const text = withoutUnseen(String(stored ?? '')).trim();
   const { digits, extension } = read(text);
   const [area, exchange, line] = (isOnePhone(text) && northAmerican(digits)) || [];
   return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
