@@ -99,7 +99,7 @@ export {
   openTriage,
 } from './triage/page.ts';
 export { _replyTriageFetch } from './triage/read.ts';
-export { _replySayDone } from './triage/settled.ts';
+export { _replySayDone, _replySayOptedOut, _replySaySnoozed } from './triage/settled.ts';
 export { _wrapData, _wrapHtml, _wrapOpen, _wrapRenderPage, _wrapTaskWho, openWrap } from './wrap/page.ts';
 export { _WRAP_RATE, _wrapRating } from './wrap/rating.ts';
 export { _zvBriefAge, _zvBriefCached, _zvBriefLoad, _zvBriefRefresh, _zvTeeUp } from './wrap/tee-up.ts';

@@ -176,6 +176,7 @@ export const briefAction: Route<
 > = route('POST', '/api/brief/action');
 export const briefMutes: Route<object, { ok: true; dismissals: Muted[] }> = route('GET', '/api/brief/dismissals');
 export const unmute: Route<ItemRef, { ok: true }> = route('POST', '/api/brief/dismissals');
+/** Keeps a line off the brief for so many days; with none, it is back. */
 export const briefSnooze: Route<{ section: string; id: string; days: number }, { ok: true; until: string }> = route(
   'POST',
   '/api/brief/snooze',

@@ -40,13 +40,24 @@ export const draftReply: Route<{ action: 'draft'; id: string }, { ok: true; draf
 /** Takes the reply off the list; the mail itself stays as it is. */
 export const settleReply: Route<{ action: 'done'; id: string }, { ok: true }> = route('POST', '/api/reply-triage/action');
 
-/** Keeps the reply off the list for so many days. */
+/** Keeps the reply off the list for so many days; with none, it waits again. */
 export const snoozeReply: Route<{ action: 'snooze'; id: string; days: number }, { ok: true; until: string }> = route(
   'POST',
   '/api/reply-triage/action',
 );
-/** Nothing goes to the sender any more, and the reply leaves the list. */
-export const optOutSender: Route<{ action: 'unsubscribe'; id: string }, { ok: true }> = route('POST', '/api/reply-triage/action');
+/** Somebody who was opted out, and the status that they had. */
+export interface OptedOut {
+  type: 'contact' | 'lead';
+  id: string;
+  status: string;
+}
+/** Nothing goes to the sender any more, and the reply leaves the list; gives those for whom that is new. */
+export const optOutSender: Route<{ action: 'unsubscribe'; id: string }, { ok: true; optedOut: OptedOut[] }> = route(
+  'POST',
+  '/api/reply-triage/action',
+);
+/** Takes an opt-out back that was a slip; mails that it cancelled stay so. */
+export const allowSender: Route<{ id: string; optedOut: OptedOut[] }, { ok: true }> = route('POST', '/api/reply-triage/allow');
 /** `delete` hides the mails here; the mailbox keeps them. */
 export const settleReplies: Route<{ ids: string[]; action: 'done' | 'delete' }, { ok: true; updated: number; missing: number }> = route(
   'POST',

@@ -116,6 +116,18 @@ test('a tick stores the whole list on the record that it belongs to', async () =
   ]);
 });
 
+test('an item that is taken off a list comes back in its place', async () => {
+  const steps = [{ t: 'Call' }, { t: 'Write' }, { t: 'Visit' }].map((item) => ({ ...item, done: true }));
+  on._entityDetailState!.record['steps'] = steps;
+  const control = document.createElement('button');
+  on._ccClRemove(control, 'cc_fields', 'b1', 'opportunity', 'd-1', 'steps', 1);
+  const stored = (): unknown => on._entityDetailState?.record['steps'];
+  expect(stored()).toEqual([steps[0], steps[2]]);
+  [...document.querySelectorAll<HTMLElement>('.toast button')].findLast(({ textContent }) => textContent === 'Undo')!.click();
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(2));
+  expect(stored()).toEqual(steps);
+});
+
 test('a tick counts for the item that is seen, though others have added one before it', async () => {
   const mine = { t: 'Call', done: false };
   on._entityDetailState!.record['steps'] = [{ t: 'Theirs', done: false }, mine];

@@ -1,6 +1,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { Block } from '../../shared/custom-card.ts';
 import { openRecord } from './registry.ts';
@@ -60,6 +61,23 @@ function change<List extends unknown[]>(
   if (redraws) void on._zvCardRefresh([cardId]);
 }
 
+/** Takes an entry out of such a list, with a press that brings it back, from another page too. */
+function takeOut<Entry>(title: string, place: Place, read: (raw: unknown) => Entry[], whereIn: (list: Entry[]) => number): void {
+  let at = -1;
+  let taken: Entry[] = [];
+  change(place, read, (list) => {
+    at = whereIn(list);
+    taken = at < 0 ? [] : list.splice(at, 1);
+    return taken.length > 0;
+  });
+  if (!taken.length) return;
+  offerUndo({ kind: 'info', title }, async () => {
+    const [, , type, id] = place;
+    if (!openRecord(type, id)) await on._openEntityPage(type, id);
+    change(place, read, (list) => void list.splice(at, 0, ...taken));
+  });
+}
+
 const doneOf = (items: readonly Item[]): string => `${items.filter(({ done }) => done).length} / ${items.length} done`;
 
 export function _ccChecklistControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
@@ -114,11 +132,7 @@ export function _ccClAdd(control: Element, ...place: Place): void {
 }
 
 export function _ccClRemove(control: Element, ...rest: [...Place, number]): void {
-  const remove = (items: Item[]): boolean => {
-    const at = placeOf(control, items, rest[5]);
-    return at >= 0 && items.splice(at, 1).length > 0;
-  };
-  change(rest.slice(0, 5) as unknown as Place, _ccClItems, remove);
+  takeOut('Item removed', rest.slice(0, 5) as unknown as Place, _ccClItems, (items) => placeOf(control, items, rest[5]));
 }
 
 export function linksControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
@@ -143,7 +157,7 @@ export function _ccLkAdd(control: Element, ...place: Place): void {
 }
 
 export function _ccLkRemove(_control: Element, ...rest: [...Place, number]): void {
-  change(rest.slice(0, 5) as unknown as Place, _ccLkItems, (links) => links.splice(rest[5], 1).length > 0);
+  takeOut('Link removed', rest.slice(0, 5) as unknown as Place, _ccLkItems, () => rest[5]);
 }
 
 export function _ccTableControl(block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
@@ -179,5 +193,5 @@ export function _ccTbAddRow(_control: Element, ...place: Place): void {
 }
 
 export function _ccTbRemoveRow(_control: Element, ...rest: [...Place, number]): void {
-  change(rest.slice(0, 5) as unknown as Place, _ccTbRows, (rows) => rows.splice(rest[5], 1).length > 0);
+  takeOut('Row removed', rest.slice(0, 5) as unknown as Place, _ccTbRows, () => rest[5]);
 }

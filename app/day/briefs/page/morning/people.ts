@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, openMenu, pill, row } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -214,7 +215,12 @@ export async function _briefSnoozeSet(section: string, id: string, days: number)
   if (!answer.ok) return failed('Snooze failed', answer.error);
   _briefPurgeEverywhere(id);
   _briefRepaintLive();
-  showToast({ kind: 'success', title: 'Snoozed', msg: `Back on ${_cfDayOf(answer.until)}` });
+  const said = { kind: 'success', title: 'Snoozed', msg: `Back on ${_cfDayOf(answer.until)}` } as const;
+  offerUndo(said, async () => {
+    const woken = await ask(briefSnooze, { section, id, days: 0 });
+    if (!woken.ok) return failed('Could not bring it back', woken.error);
+    await on._briefRenderPage();
+  });
 }
 
 /** Says how many are muted, and leads to their list. */

@@ -8,6 +8,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import {
@@ -18,11 +19,12 @@ import {
   settleReplies,
   settleReply,
   snoozeReply,
+  type OptedOut,
 } from '../../shared/reply-triage.ts';
 import { _briefSnoozeClose } from '../morning/people.ts';
 import { categoryPill } from './category.ts';
 import { _replyTriageFetch } from './read.ts';
-import { _replySayDone } from './settled.ts';
+import { _replySayDone, _replySayOptedOut, _replySaySnoozed } from './settled.ts';
 
 export let _triageData: RepliesWaiting | undefined;
 export const _triageSel: Set<string> = new Set();
@@ -190,16 +192,17 @@ export async function _triageSnoozeSet(id: string, days: number): Promise<void> 
   _briefSnoozeClose();
   const answer = await ask(snoozeReply, { action: 'snooze', id, days });
   if (!answer.ok) return failed('Snooze failed', answer.error);
-  showToast({ kind: 'success', title: 'Snoozed', msg: `Resurfaces ${_cfDayOf(answer.until)}` });
+  _replySaySnoozed(id, { title: 'Snoozed', msg: `Resurfaces ${_cfDayOf(answer.until)}` }, _triageRenderPage);
   await _triageRenderPage();
 }
 
 export async function _triageAction(id: string, action: 'done' | 'unsubscribe', press?: HTMLButtonElement): Promise<void> {
   if (press) press.disabled = true;
-  const answer = action === 'done' ? await ask(settleReply, { action, id }) : await ask(optOutSender, { action, id });
+  const answer: Refused | { ok: true; optedOut?: OptedOut[] } =
+    action === 'done' ? await ask(settleReply, { action, id }) : await ask(optOutSender, { action, id });
   if (press) press.disabled = false;
   if (!answer.ok) return failed('Failed', answer.error);
-  if (action === 'unsubscribe') showToast({ kind: 'success', title: 'Opted out' });
+  if (answer.optedOut) _replySayOptedOut(id, answer.optedOut, _triageRenderPage);
   else _replySayDone(id, { title: 'Done' }, _triageRenderPage);
   await _triageRenderPage();
 }

@@ -114,9 +114,11 @@ export function makeMuteRoutes(lastOutOf: (app: App, item: ItemRef) => Promise<s
     }),
     answer(
       briefSnooze,
-      { section: z.string().min(1), id: z.string().min(1), days: z.number().int().min(1).max(365) },
+      { section: z.string().min(1), id: z.string().min(1), days: z.number().int().min(0).max(365) },
       async ({ section, id, days }, { store, now }) => {
         const until = new Date(now());
+        if (!days) await store.remove('brief_snooze', keyOf(section, id));
+        if (!days) return { ok: true, until: until.toISOString() };
         until.setDate(until.getDate() + days);
         // The brief of that morning has it again.
         until.setHours(0, 0, 0, 0);

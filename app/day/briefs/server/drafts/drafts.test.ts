@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { needsOf } from '#book/record-page/shared/needs.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { convertLead } from '#book/leads/shared/convert.ts';
 import { deleteRecord } from '#book/records/shared/record-routes.ts';
 import { enrichPeople, markMessage } from '#mail/inbox/shared/routes.ts';
@@ -12,7 +13,7 @@ import { fails, scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import { briefAction, morningBrief } from '../../shared/morning-brief.ts';
-import { draftReply, optOutSender, replyTriage, settleReplies, settleReply, snoozeReply } from '../../shared/reply-triage.ts';
+import { allowSender, draftReply, optOutSender, replyTriage, settleReplies, settleReply, snoozeReply } from '../../shared/reply-triage.ts';
 import { readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, sendDraft } from '../../shared/send-draft.ts';
 import { settleLeaving } from './send.ts';
 import { draftOvernight } from './write.ts';
@@ -482,6 +483,16 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   expect(await waiting()).toBe('a e stranger');
   expect(await app.api(draftReply, { action: 'draft', id: 'stranger' })).toMatchObject({ ok: false });
   expect(await app.api(optOutSender, { action: 'unsubscribe', id: 'stranger' })).toMatchObject({ ok: false });
+  // A slip is taken back: both wait again, and she is what she was.
+  await app.store.patch('contact', 'ann', { status: 'replied' });
+  await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 3 });
+  await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 0 });
+  const slip = await app.api(optOutSender, { action: 'unsubscribe', id: 'e' });
+  expect(slip).toMatchObject({ optedOut: [{ type: 'contact', id: 'ann', status: 'replied' }] });
+  await app.api(allowSender, { id: 'e', optedOut: slip.ok ? slip.optedOut : [] });
+  expect([await waiting(), hasOptedOut(app.store.get('contact', 'ann')!)]).toEqual(['a e stranger', false]);
+  expect(app.store.get('contact', 'ann')?.status).toBe('replied');
+  await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 3 });
   await app.api(optOutSender, { action: 'unsubscribe', id: 'e' });
   expect([await waiting(), app.store.get('contact', 'ann')]).toMatchObject(['stranger', { status: 'opt-out', unsubscribed: true }]);
 
@@ -491,5 +502,6 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   const warned = await app.api(enrichPeople, { emails: ['bo@harlow.example'] });
   expect(warned).toMatchObject({ people: { 'bo@harlow.example': { status: 'opt-out' } } });
   await app.api(updateStatus, { email: '', contactId: 'ann', status: '', liftOptOut: true });
+  await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 0 });
   expect(await waiting()).toBe('a stranger');
 });

@@ -17,7 +17,7 @@ import { answering } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
-import { draftReply, replyTriage, settleReplies } from '../../shared/reply-triage.ts';
+import { allowSender, draftReply, replyTriage, settleReplies, type OptedOut } from '../../shared/reply-triage.ts';
 import { writeOnce } from '../drafts/once.ts';
 import { draftAnswering } from '../drafts/waiting.ts';
 import { writeTo } from '../drafts/write.ts';
@@ -65,28 +65,43 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
 
 /** Nor does the conversation wait in the inbox, where this can be taken back. */
 const settled: Partial<AnyMail> = { triaged: true, noreply: true };
+const waitsAgain: Partial<AnyMail> = { triaged: false, noreply: false };
 
 interface Sent {
   action: 'draft' | 'done' | 'snooze' | 'unsubscribe';
   id: string;
   days?: number | undefined;
 }
-const anyAction: Route<Sent, { ok: true; draftId?: string; until?: string }> = { method: draftReply.method, path: draftReply.path };
+interface Done {
+  ok: true;
+  draftId?: string;
+  until?: string;
+  optedOut?: OptedOut[];
+}
+const anyAction: Route<Sent, Done> = { method: draftReply.method, path: draftReply.path };
 
-/** Everybody with the sender's address counts as opted out; false where nobody has it. */
-async function optOut(app: App, mail: AnyMail): Promise<boolean> {
+/** Everybody with the sender's address counts as opted out. Gives those for whom that is new; nothing where nobody has it. */
+async function optOut(app: App, mail: AnyMail): Promise<OptedOut[] | undefined> {
   const known = (await app.use(addressIndex)()).withAddress(senderOf(mail));
+  const optedOut: OptedOut[] = [];
   for (const { type, id } of known) {
     if (type === 'company') continue;
-    const isNews = !_doNotContact(app.store.get(type, id));
+    const before = app.store.get(type, id);
+    const isNews = !_doNotContact(before);
+    if (isNews) optedOut.push({ type, id, status: String(before?.status ?? '') });
     if (type === 'contact') await app.api(updateStatus, { contactId: id, email: '', status: 'opt-out' });
     const rec = await app.store.patch(type, id, { unsubscribed: true } as object);
     if (rec && isNews) await app.use(rules)._autoEvalEvent('email.unsubscribed', { type, rec });
   }
-  return known.some(({ type }) => type !== 'company');
+  return known.some(({ type }) => type !== 'company') ? optedOut : undefined;
 }
 
-async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true; draftId?: string; until?: string } | Reply> {
+async function allow(app: App, { type, id, status }: OptedOut): Promise<void> {
+  if (type === 'contact') await app.api(updateStatus, { contactId: id, email: '', status, liftOptOut: true });
+  else await app.store.patch('lead', id, { unsubscribed: undefined });
+}
+
+async function act(app: App, { action, id, days = 1 }: Sent): Promise<Done | Reply> {
   const found = findMail(app.store, id);
   if (!found) return refuse(404, 'That email is not on file any more.');
   const mark = (fields: Partial<AnyMail>): Promise<unknown> => app.store.patch(found.table, id, fields);
@@ -94,13 +109,13 @@ async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true
   if (action === 'snooze') {
     const until = new Date(app.now());
     until.setDate(until.getDate() + days);
-    await mark({ snoozedUntil: until.toISOString() });
+    await mark({ snoozedUntil: days ? until.toISOString() : undefined });
     return { ok: true, until: until.toISOString() };
   }
-  if (action === 'unsubscribe' && !(await optOut(app, found.mail)))
-    return refuse(409, 'The sender is on no record, so there is nobody to opt out. Mark the reply done instead.');
+  const optedOut = action === 'unsubscribe' ? await optOut(app, found.mail) : [];
+  if (!optedOut) return refuse(409, 'The sender is on no record, so there is nobody to opt out. Mark the reply done instead.');
   await mark(settled);
-  return { ok: true };
+  return { ok: true, ...(action === 'unsubscribe' && { optedOut }) };
 }
 
 export const answerReplyTriage: Answered[] = [
@@ -114,9 +129,19 @@ export const answerReplyTriage: Answered[] = [
     {
       action: z.enum(['draft', 'done', 'snooze', 'unsubscribe']),
       id: z.string(),
-      days: z.number().int().min(1).max(365).optional(),
+      days: z.number().int().min(0).max(365).optional(),
     },
     (sent, app) => act(app, sent),
+  ),
+  answer(
+    allowSender,
+    { id: z.string(), optedOut: z.array(z.object({ type: z.enum(['contact', 'lead']), id: z.string(), status: z.string() })) },
+    async ({ id, optedOut }, app) => {
+      for (const person of optedOut) await allow(app, person);
+      const found = findMail(app.store, id);
+      if (found) await app.store.patch(found.table, id, waitsAgain);
+      return { ok: true };
+    },
   ),
   answer(settleReplies, { ids: z.array(z.string()).min(1), action: z.enum(['done', 'delete']) }, async ({ ids, action }, app) => {
     const change: Partial<AnyMail> = action === 'done' ? settled : { triaged: true, inboxHidden: true };

@@ -94,8 +94,9 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
   }
   const until = new Date(answer.until);
   const day = Number.isNaN(until.getTime()) ? '' : ` until ${shortDay.format(until)}`;
-  showToast({ id: 'snoozed', kind: 'success', title: `Snoozed${day}`, msg: 'Out of Replies until then. The email stays in the inbox.' });
-  if (on._zvInbLookOn()) void on._zvRL.refresh();
+  const refresh = (): unknown => on._zvInbLookOn() && on._zvRL.refresh();
+  on._replySaySnoozed(id, { title: `Snoozed${day}`, msg: 'Out of Replies until then. The email stays in the inbox.' }, refresh);
+  void refresh();
   return true;
 }
 

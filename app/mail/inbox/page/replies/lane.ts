@@ -6,6 +6,7 @@ import { kept } from '#core/page/kept.ts';
 import { type MenuEntry, openMenu } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { optOutSender, settleReply, snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { inbox } from '../state.ts';
 import { _zvRLDraft, _zvRLSend } from './answer.ts';
@@ -13,28 +14,35 @@ import { drawList, setBusy } from './draw.ts';
 import { _zvRLGo, _zvRLRefresh, leaveQueue } from './queue.ts';
 import { type LaneState, state, current, laneShows } from './state.ts';
 
-async function act(done: string | ((id: string) => void), step: (id: string) => Promise<{ ok: boolean; error?: string }>): Promise<void> {
+/** Does something with the reply that shows, which then leaves the queue; `done` says so. */
+async function act<Answer extends { ok: true }>(
+  step: (id: string) => Promise<Answer | Refused>,
+  done: (id: string, answer: Answer) => void,
+): Promise<void> {
   const id = current()?.id;
   if (!id || state.busy) return;
   setBusy(true);
   const answer = await step(id);
   setBusy(false);
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not done', msg: answer.error || 'not saved' });
-  if (typeof done === 'function') done(id);
-  else showToast({ id: 'replies', kind: 'success', title: done });
+  done(id, answer);
   leaveQueue(id);
 }
 
 /** What was written into its box leaves the queue with a reply, and comes back with it. */
-function sayDone(id: string): void {
+function backWithText(id: string): () => Promise<void> {
   const text = state.text[id];
-  on._replySayDone(id, { title: 'Done' }, () => {
+  return () => {
     if (text) state.text[id] ||= text;
     return _zvRLRefresh();
-  });
+  };
 }
 
-export const _zvRLDone = (): Promise<void> => act(sayDone, (id) => ask(settleReply, { action: 'done', id }));
+export const _zvRLDone = (): Promise<void> =>
+  act(
+    (id) => ask(settleReply, { action: 'done', id }),
+    (id) => on._replySayDone(id, { title: 'Done' }, backWithText(id)),
+  );
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
 
@@ -42,7 +50,11 @@ export function _zvRLSnooze(control?: HTMLElement): void {
   const anchor = control ?? document.querySelector('[title="Snooze (S)"]');
   const nap = ([label, days]: [string, number]): MenuEntry => ({
     label,
-    run: () => act('Snoozed', (id) => ask(snoozeReply, { action: 'snooze', id, days })),
+    run: () =>
+      act(
+        (id) => ask(snoozeReply, { action: 'snooze', id, days }),
+        (id) => on._replySaySnoozed(id, { title: 'Snoozed' }, backWithText(id)),
+      ),
   });
   if (anchor && current()) openMenu(anchor, [{ heading: 'Snooze reply' }, ...Object.entries(naps).map(nap)], 'Snooze reply');
 }
@@ -57,7 +69,11 @@ export function _zvRLMore(control: HTMLElement): void {
       label: 'Opt the sender out',
       icon: 'ban',
       danger: true,
-      run: () => act('Opted out', (id) => ask(optOutSender, { action: 'unsubscribe', id })),
+      run: () =>
+        act(
+          (id) => ask(optOutSender, { action: 'unsubscribe', id }),
+          (id, { optedOut }) => on._replySayOptedOut(id, optedOut, backWithText(id)),
+        ),
     },
   ];
   openMenu(control, entries, 'More');

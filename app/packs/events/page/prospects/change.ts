@@ -3,6 +3,7 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { listMembers } from '#book/lists/shared/member-routes.ts';
@@ -88,12 +89,23 @@ export async function _epProspectAddAll(ids: string[]): Promise<void> {
   await add(null, ids, `Added ${ids.length} to prospects`);
 }
 
+/** For who was taken off by a slip: on the list again, with an invite that waits. */
+async function inviteAgain(id: string): Promise<void> {
+  const sequenceId = prospects._epProsState?.seq ?? '';
+  const answer = await tried(null, 'Could not bring them back', changeProspects, { recordId: openEvent(), add: [id], remove: [] });
+  if (!answer) return;
+  const invited = await ask(enrollContacts, { contactIds: [id], sequenceId, force: true });
+  const isInvited = 'enrolled' in invited && invited.enrolled;
+  if (!isInvited) showToast({ kind: 'warning', title: 'Back on the list, without an invite', msg: 'Press Enroll list to invite them.' });
+  await _epProsRerender();
+}
+
 export async function _epProspectRemove(id: string): Promise<void> {
   const answer = await tried(null, 'Remove failed', changeProspects, { recordId: openEvent(), add: [], remove: [id] });
   if (!answer) return;
   prospects._epProsAdded.delete(id);
-  if (answer.cancelledSends)
-    showToast({ kind: 'success', title: 'Removed', msg: 'Their pending invite was cancelled too — nothing will send.' });
+  const said = { kind: 'success', title: 'Removed', msg: 'Their pending invite was cancelled too — nothing will send.' } as const;
+  if (answer.cancelledSends) offerUndo(said, () => inviteAgain(id));
   await _epProsRerender();
 }
 

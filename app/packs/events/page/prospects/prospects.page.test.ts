@@ -90,6 +90,9 @@ test('only those who were not invited are enrolled, and it is told who was held 
   expect(sent('/api/sequence/enroll')).toEqual({ contactIds: ['ann'], sequenceId: 'inv', force: true });
   await on._epProspectRemove('bo');
   expect(toast()).toContain('Their pending invite was cancelled too');
+  [...document.querySelectorAll<HTMLElement>('.toast button')].findLast(({ textContent }) => textContent === 'Undo')!.click();
+  await vi.waitFor(() => expect(sent('/api/sequence/enroll')).toEqual({ contactIds: ['bo'], sequenceId: 'inv', force: true }));
+  expect(sent('/api/events/prospects')).toEqual({ recordId: 'e1', add: ['bo'], remove: [] });
   press('+ Add as prospect');
   await vi.waitFor(() => expect(sent('/api/events/prospects')).toEqual({ recordId: 'e1', add: ['cy'], remove: [], removeWanted: ['k'] }));
 });
