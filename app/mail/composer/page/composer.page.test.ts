@@ -19,6 +19,7 @@ const answers = {
 served.answers = { ...answers };
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
+const { tellOfLeftDraft } = await import('./compose/drafts.ts');
 await on._zvCfgEnsure();
 
 const get = <Type extends HTMLElement = HTMLInputElement>(id: string): Type => document.getElementById(id) as Type;
@@ -519,10 +520,19 @@ test('a mail that was discarded comes back with its files; an empty one is not o
 test('a mail that was discarded in a window of its own is offered back by the others, until one has taken it', async () => {
   const others = new BroadcastChannel('zovira-discarded');
   onTestFinished(() => others.close());
-  others.postMessage({ subject: 'Prices for spring' });
+  const draft = { subject: 'Prices for spring' };
+  localStorage.setItem('zovira_discarded_draft', JSON.stringify(draft));
+  others.postMessage(draft);
   await vi.waitFor(() => expect(toasts()).toContain('Prices for spring'));
   others.postMessage(null);
   await vi.waitFor(() => expect(toasts()).not.toContain('Prices for spring'));
+  await tellOfLeftDraft();
+  expect(toasts()).not.toContain('Prices for spring');
+  // Where none was open to hear of it, the next one offers it.
+  localStorage.setItem('zovira_discarded_draft', JSON.stringify(draft));
+  await tellOfLeftDraft();
+  expect(toasts()).toContain('Prices for spring');
+  others.postMessage(null);
 });
 
 test('a photo that no window can draw never stands as a broken picture in the mail', async () => {

@@ -4,7 +4,7 @@ import { unblockPictures } from '#core/page/clean-html.ts';
 import { say } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { dismissToast, showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast, type ToastOptions } from '#core/page/toast.ts';
 import { discardDraft } from '#mail/inbox/shared/routes.ts';
 import { type DraftToSave, readDraft, saveDraft, type WrittenDraft } from '../../shared/routes.ts';
 import { byId } from '../editor/dom.ts';
@@ -155,23 +155,40 @@ let discarded: DraftToSave | undefined;
 const discardedToast = 'draft-saved';
 /** A mail that has a window of its own closes it when it is discarded: the others offer it back, until one of them has taken it. */
 const windows = new BroadcastChannel('zovira-discarded');
+/** The same mail, for the next window that opens where no other is there to hear of it. */
+const discardedKey = 'zovira_discarded_draft';
 
-function offerDiscarded(draft: DraftToSave): void {
+function offerDiscarded(draft: DraftToSave, more: ToastOptions = { title: 'Email discarded', duration: 9000 }): void {
   discarded = draft;
   const undo = { actionLabel: 'Undo', onclickJs: call('_mailBringBack') };
-  showToast({ id: discardedToast, title: 'Email discarded', msg: draft.subject, duration: 9000, ...undo });
+  showToast({ id: discardedToast, msg: draft.subject, ...undo, ...more });
 }
 
 windows.onmessage = ({ data }: MessageEvent<DraftToSave | null>) => {
-  if (!data) dismissToast(discardedToast);
-  else if (!on._zvComposeFrame) offerDiscarded(data);
+  if (!data) return dismissToast(discardedToast);
+  if (on._zvComposeFrame) return;
+  keep(discardedKey, '');
+  offerDiscarded(data);
 };
+
+function offerElsewhere(draft: DraftToSave): void {
+  keepDraft(discardedKey, draft);
+  windows.postMessage(draft);
+}
+
+/** Offers back what was discarded while no other window was open. */
+function offerLeftDiscarded(): void {
+  const left = !on._zvComposeFrame && kept(discardedKey);
+  if (!left) return;
+  keep(discardedKey, '');
+  offerDiscarded(JSON.parse(left) as DraftToSave, { title: 'Email discarded', persistent: true });
+}
 
 /** Gives a way back to a mail that is about to be discarded; nothing for one that holds no work. */
 export function wayBack(writing: Writing): (() => void) | undefined {
   if (!writing.opened && !holdsWork(writing)) return undefined;
   const draft = { ...draftOf(writing), attachments: [...on._mailAtts] };
-  return () => (on._zvComposeFrame ? windows.postMessage(draft) : offerDiscarded(draft));
+  return () => (on._zvComposeFrame ? offerElsewhere(draft) : offerDiscarded(draft));
 }
 
 export async function _mailBringBack(): Promise<void> {
@@ -179,6 +196,12 @@ export async function _mailBringBack(): Promise<void> {
   const answer = discarded && (await ask(saveDraft, discarded));
   if (answer?.ok) await on._inboxOpenDraft(answer.id);
   else if (answer) showToast({ kind: 'error', title: notSaved, msg: answer.error });
+}
+
+/** The words first: the storage may have no room for the files. */
+function keepDraft(key: string, draft: DraftToSave): void {
+  keep(key, JSON.stringify({ ...draft, attachments: undefined }));
+  if (draft.attachments) keep(key, JSON.stringify(draft));
 }
 
 /** A window that goes can't wait for the server. It leaves what is unsaved for the next window that is open. */
@@ -190,9 +213,7 @@ export function leaveUnsaved(): void {
   if (!isLeaving) keep(leftKey, on._mailDraftId || writing.newId, 'sessionStorage');
   const draft = unsaved(writing)?.draft;
   if (!draft) return;
-  // The words first: the storage may have no room for the files.
-  keep(unsavedKey + draft.id, JSON.stringify({ ...draft, attachments: undefined }));
-  if (draft.attachments) keep(unsavedKey + draft.id, JSON.stringify(draft));
+  keepDraft(unsavedKey + draft.id, draft);
 }
 
 /** Another window has left something; a pane of this one tells it of the mail that it held. */
@@ -220,6 +241,7 @@ export async function saveLeftDrafts(): Promise<Map<string, string>> {
  * that held a pane with a mail.
  */
 export async function tellOfLeftDraft(): Promise<void> {
+  offerLeftDiscarded();
   const left = kept(leftKey, 'sessionStorage');
   const held = left || new URLSearchParams(location.search).get(heldKey);
   if (held) keep(leftKey, '', 'sessionStorage');
