@@ -52,7 +52,7 @@ export {
   _dropCreateCompany,
 } from './drop/picker.ts';
 export { _docSuggestRun } from './drop/suggestions.ts';
-export { _dropOpenPicker } from './drop/window-drop.ts';
+export { _dropOpenPicker, _zvPastedFile } from './drop/window-drop.ts';
 export {
   _zvFolderNew,
   _zvFolderRename,

@@ -4,6 +4,7 @@ import { iconButton, row, type IconKey } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { extensionOf } from '../../shared/file-kind.ts';
 import { _zvFileKey, type FileEntry } from '../../shared/files.ts';
@@ -64,8 +65,18 @@ function toolsOf({ docId, noText }: FileEntry, key: string, scope: string): Html
   return html`${noText && tool('Re-extract the text', 'refresh', again)}${tool('Delete this document', 'trash', remove)}`;
 }
 
-/** A file on the page of a record of type `scope`: its name, what it is and who sent it, and its day. */
-export function _renderDocRow(file: FileEntry, scope: string): Html {
+const namedDay = ({ name, at }: FileEntry): string => `${name.toLowerCase()} ${nearDay(at)}`;
+
+/** The files that share their name and their day with another: only the hour tells them apart. */
+export function twinsAmong(files: readonly FileEntry[]): ReadonlySet<FileEntry> {
+  const groups = Map.groupBy(files, namedDay).values();
+  return new Set([...groups].flatMap((group) => (group.length > 1 ? group : [])));
+}
+
+const hour = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+
+/** A file on the page of a record of type `scope`: its name, what it is and who sent it, and its day; of a twin, its hour too. */
+export function _renderDocRow(file: FileEntry, scope: string, isTwin: boolean = false): Html {
   const { name, docCategory, subject, at, noText } = file;
   const who = whoOf(file);
   const about = [docCategory, who, noText && 'no text'].filter(Boolean).join(', ') || badge(name);
@@ -74,7 +85,7 @@ export function _renderDocRow(file: FileEntry, scope: string): Html {
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${capital(about)}</span>`,
-    detailFigure: nearDay(at),
+    detailFigure: [nearDay(at), isTwin && at.length > 10 && hour.format(new Date(at))].filter(Boolean).join(', '),
     more: {
       title: [name, who, subject, noText].filter(Boolean).join(' · '),
       'data-fkey': key,

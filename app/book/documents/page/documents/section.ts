@@ -12,7 +12,7 @@ import { _entityDocsCache, keepPane } from '../viewer/pane.ts';
 import { addFiles, fileInput, uploads } from './actions.ts';
 import { cardFiles } from './menu.ts';
 import { roomDocuments } from './room.ts';
-import { _renderDocRow, folded } from './rows.ts';
+import { _renderDocRow, folded, twinsAmong } from './rows.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -88,7 +88,8 @@ registerSection({
     const add = button({ label: 'Add a file', small: true, press: call('_docsAdd', element) });
     const chooser = fileInput(type, id, input);
     if (!files.length) return html`${chooser}<div${attributes({ id: emptyId })}>${empty({ text, action: add })}</div>`;
-    const rows = folded(files, (file) => _renderDocRow(file, type));
+    const twins = twinsAmong(files);
+    const rows = folded(files, (file) => _renderDocRow(file, type, twins.has(file)));
     return html`${chooser}<div class="doc-pane" data-zvdocpane="${id}" hidden></div><div${attributes({ id: list })}>${rows}</div>`;
   },
   renderRoom(context) {

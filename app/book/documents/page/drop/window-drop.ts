@@ -1,6 +1,7 @@
 /** What is dropped on the window, where no card or field takes it. */
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { orgShelf } from '../../shared/document.ts';
 import { _emlIsEml } from '../../shared/file-kind.ts';
 import { uploadCompanyDocs, uploadContactDocs } from '../documents/actions.ts';
@@ -83,6 +84,33 @@ async function drop(drag: DragEvent): Promise<void> {
   if (on._dragLooksLikeEmail(markup, text)) await on._emlImportDirect(markup, text);
 }
 
+let pasted: File[] = [];
+
+/** A field of plain text has no place for a copied picture, but the documents do. */
+function offerPasted(paste: ClipboardEvent): void {
+  const { files = [], types = [] } = paste.clipboardData ?? {};
+  const isPlainField = paste.target instanceof Element && paste.target.matches('textarea, input:not([type=file])');
+  if (!isPlainField || paste.defaultPrevented || !files.length || types.includes('text/plain')) return;
+  const now = new Date();
+  const stamp = `${localDay(now)} ${now.toTimeString().slice(0, 8).replaceAll(':', '.')}`;
+  // Every copied picture has the same name.
+  pasted = Array.from(files, (file) => new File([file], file.name.replace(/^image(?=\.\w+$)/, `Pasted ${stamp}`), { type: file.type }));
+  const msg = `${takenByRecord() ? 'It can go to the documents of this record' : 'It can go to your documents'} instead.`;
+  on.showToast({
+    id: 'pastedFile',
+    kind: 'info',
+    title: 'A picture can’t stand in this field',
+    msg,
+    actionLabel: 'Add to documents',
+    onclickJs: call('_zvPastedFile'),
+  });
+}
+
+export function _zvPastedFile(): Promise<void> {
+  on.dismissToast('pastedFile');
+  return takeFiles(pasted);
+}
+
 export function _dropInit(): void {
   const begin = (isOwn: boolean) => () => (_internalDrag = isOwn);
   addEventListener('dragstart', begin(true), true);
@@ -92,4 +120,5 @@ export function _dropInit(): void {
   addEventListener('dragleave', (drag) => drag.relatedTarget || _zvDropOverlayReset());
   addEventListener('drop', _zvDropOverlayReset, true);
   addEventListener('drop', (drag) => void drop(drag));
+  addEventListener('paste', offerPasted);
 }
