@@ -9,6 +9,8 @@ export let _packSkills: PackWords['skills'] = [];
 export let _packClips: PackClip[] = [];
 /** The records that stand for an address; undefined without such a pack. */
 export let _packPlaces: PackPlace | undefined;
+/** The packs that could be installed. */
+export let _packOffers: PackWords['offers'] = [];
 let hidden: ReadonlySet<string> = new Set();
 
 /** Whether a card of record pages has no use in the installed lines of work. */
@@ -23,6 +25,7 @@ export async function readPackWords(): Promise<void> {
   _packSkills = answer.skills;
   _packClips = answer.clips;
   [_packPlaces] = answer.places;
+  _packOffers = answer.offers;
   hidden = new Set(answer.hides);
   takeSwitchedOn(answer.pages);
 }

@@ -79,7 +79,13 @@ async function rowOf(app: TestApp): Promise<PackRow> {
 test('a pack brings its types, pages, prompts and example, and a second time nothing', async () => {
   const app = await start();
   expect(await rowOf(app)).toMatchObject({ installed: false, plan: { add: ['boat', 'berth', 'visit'] }, arranges: { pages: 1 } });
+  const offered = async (): Promise<unknown> => {
+    const words = await app.api(packWords, {});
+    return words.ok && words.offers.find(({ id }) => id === 'harbour');
+  };
+  expect(await offered()).toEqual({ id: 'harbour', label: 'Harbours', also: 'Harbours Harbour master' });
   const installed = await app.api(installPack, { id: 'harbour', sample: true });
+  expect(await offered()).toBeUndefined();
   expect(installed).toMatchObject({ created: ['boat', 'berth', 'visit'], bundledCreated: ['list'], seeded: 3 });
   expect(await app.api(installPack, { id: 'harbour', sample: true })).toMatchObject({
     created: [],

@@ -4,6 +4,17 @@ import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import type { PackPlace, PackWords } from '../shared/pack.ts';
 import { packs } from './door.ts';
 
+function offersOf(app: App): PackWords['offers'] {
+  const { listPacks, getPack, _packsInstalledIds } = app.use(packs);
+  const installed = new Set(_packsInstalledIds());
+  const toInstall = listPacks().flatMap(({ id }) => (installed.has(id) ? [] : (getPack(id) ?? [])));
+  const pages = app.gather('featurePacks').flat();
+  return [
+    ...toInstall.map(({ id, label = id, roles = [] }) => ({ id, label, also: [label, ...roles].join(' ') })),
+    ...pages.flatMap((page) => (page.isOn(app) ? [] : { id: page.id, label: page.label ?? '', also: page.label ?? '' })),
+  ];
+}
+
 export function wordsOf(app: App): PackWords {
   const ids = app.use(packs).inUse();
   const inUse = ids.flatMap((id) => app.use(packs).getPack(id) ?? []);
@@ -32,5 +43,6 @@ export function wordsOf(app: App): PackWords {
       .gather('featurePacks')
       .flat()
       .flatMap((page) => (page.isOn(app) ? page.feature : [])),
+    offers: offersOf(app),
   };
 }

@@ -201,6 +201,8 @@ export interface PackWords {
   hides: string[];
   /** What the packs that are a page of the app have switched on. */
   pages: string[];
+  /** The packs that could be installed, with the words of their line of work. */
+  offers: { id: string; label: string; also: string }[];
 }
 export const packWords: Route<object, { ok: true } & PackWords> = route('GET', '/api/verticals/words');
 

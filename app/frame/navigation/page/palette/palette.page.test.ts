@@ -95,6 +95,18 @@ test('a company on file without its legal form is found by its whole name', asyn
   await vi.waitFor(() => expect(rows()).toEqual(['Harbour', 'Ask zovira: Harbour GmbH']));
 });
 
+test('a whole question finds what it is about, where no AI answers it', async () => {
+  const question = 'When did we last write to Harbour about the pump?';
+  served.answers['/api/search-all'] = () => ({
+    results:
+      served.asked.at(-1)?.query.get('q') === 'Harbour pump'
+        ? [{ type: 'note', id: 'n1', title: 'The pump', snippet: '', entityType: 'company', entityId: 'c2', date: '' }]
+        : [],
+  });
+  type(question);
+  await vi.waitFor(() => expect(rows()).toEqual(['Harbour', 'The pump', `Ask zovira: ${question}`]));
+});
+
 test('a deal is found by the partner whom it is with', async () => {
   served.answers['/api/opportunities'] = { opps: [{ id: 'o1', name: 'Resale', partnerName: 'Alder' }] };
   type('alder');
@@ -186,6 +198,14 @@ test('a meeting that only a calendar holds opens that calendar on its day', asyn
 test('a page and an action answer to other words that people have for them', async () => {
   type('add company');
   expect(rows()[0]).toBe('New company');
+});
+
+test('a line of work is found before it is set up, by its own words alone', () => {
+  vi.stubGlobal('_packOffers', [{ id: 'club', label: 'Club or team', also: 'Club or team Head coach' }]);
+  type('coach');
+  expect(rows()).toEqual(['Club or team', 'Ask zovira: coach']);
+  type('cot');
+  expect(rows()).not.toContain('Club or team');
 });
 
 test('a setting answers to other words that people have for it', async () => {

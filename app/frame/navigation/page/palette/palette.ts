@@ -4,9 +4,12 @@ import { icon } from '#core/page/icons/icon.ts';
 import { goOnInPage } from '#core/page/panels.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { holds, lookedFor } from '#core/shared/searched.ts';
+import { aiReady } from '#ai/models/shared/ready.ts';
 import { pastedSite } from '#book/records/shared/website.ts';
 import { askChat } from '../commands/chat.ts';
+import { known } from '../follow.ts';
 import { refill } from './cache.ts';
+import { askedAbout } from '../../shared/question.ts';
 import { _cmdkLocalHits } from './local-hits.ts';
 import { _cmdkRemoteHits } from './remote-hits.ts';
 import { makeRow, type Row } from './row.ts';
@@ -27,6 +30,8 @@ const readMs = 500;
 let typedAt = 0;
 /** What the server found for the text in the field, once it has answered. */
 let found: Row[] | undefined;
+/** The same for what a question is about, where its own words find nothing. */
+let foundAbout: Row[] | undefined;
 /** The row on which Enter was pressed before that, or before the lists were in. */
 let entered: Row | undefined;
 /** Done once the lists in memory are as they stood when the palette was opened. */
@@ -109,7 +114,7 @@ function askRow(term: string): Row {
 /** Draws what is in memory on the very key, then adds what the server finds once the typing pauses. */
 export function _cmdkOnInput(): void {
   typedAt = performance.now();
-  found = entered = undefined;
+  found = foundAbout = entered = undefined;
   _cmdkSel = 0;
   _cmdkSeq++;
   clearTimeout(_cmdkTimer);
@@ -120,14 +125,31 @@ export function _cmdkOnInput(): void {
 function draw(): void {
   const term = typed();
   const fixed = _cmdkStaticItems(term);
-  on._cmdkRender(term ? [..._cmdkLocalHits(term), ...(found ?? []), ...fixed, askRow(written())] : fixed);
+  const hits = term ? [..._cmdkLocalHits(term), ...(found ?? [])] : [];
+  on._cmdkRender(term ? [...(hits.length ? hits : hitsAbout(term)), ...fixed, askRow(written())] : fixed);
+}
+
+/** What to look for instead of a whole question; nothing where an AI answers it, which Enter is meant for. */
+const subjectsOf = (question: string): string[] => (aiReady(known ?? {}) ? [] : askedAbout(question));
+
+function hitsAbout(question: string): Row[] {
+  const rows = [...subjectsOf(question).flatMap(_cmdkLocalHits), ...(foundAbout ?? [])];
+  return [...new Map(rows.map((row) => [`${row.kind} ${row.of}`, row])).values()];
 }
 
 async function askServer(): Promise<void> {
-  const rows = await _cmdkRemoteHits(typed(), _cmdkSeq);
+  const [term, seq] = [typed(), _cmdkSeq];
+  const rows = await _cmdkRemoteHits(term, seq);
   if (!rows) return;
   found = rows;
   draw();
+  const about = rows.length || _cmdkLocalHits(term).length ? [] : subjectsOf(term);
+  for (const one of about) {
+    const more = await _cmdkRemoteHits(one, seq);
+    if (!more) return;
+    foundAbout = [...(foundAbout ?? []), ...more];
+  }
+  if (about.length) draw();
 }
 
 /** Whether the first row was found by the words that were typed, and not by their letters alone. */

@@ -71,6 +71,13 @@ function typeCommand(term: string): Command {
     : { ...shown, run: () => on._cmdBarShow() };
 }
 
+/** Lines of work that aren't set up here: they answer to their own words alone. */
+function linesOfWork(term: string): Command[] {
+  return (on._packOffers ?? [])
+    .filter(({ also }) => isAlso(also, term))
+    .map(({ id, label, also }) => ({ kind: 'pack', label, also, note: 'Industry pack', icon: 'layers', run: () => on._vpOpen(id) }));
+}
+
 function commands(term: string): Command[] {
   return [
     ...newRecords(),
@@ -114,7 +121,7 @@ export function _cmdkStaticItems(term = ''): Row[] {
       icon,
       run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
     }));
-  return [...pages, ...(term ? byOtherNames : []), ...settings, ...commands(term), ...(term ? viewsOfLists() : [])]
+  return [...pages, ...(term ? byOtherNames : []), ...settings, ...commands(term), ...(term ? viewsOfLists() : []), ...linesOfWork(term)]
     .filter(({ label, note, also = '' }) => _cmdkFuzzy(`${label} ${note}`, term) || isAlso(also, term))
     .map(({ label, also = '', note, icon, run, kind = note.toLowerCase() }) => ({
       ...makeRow(kind, label, icon, marked(label, term), note, run),
