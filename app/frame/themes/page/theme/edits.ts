@@ -2,7 +2,9 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { contrast } from '#zones/looks/shared/colour.ts';
 import { surfaceChanged } from '../frame/apply.ts';
+import { cssColorToHex } from './colour.ts';
 import { isColour, keepInStep, themeFieldCards, themeFields, wornNow } from './fields.ts';
 import {
   _currentThemeName,
@@ -97,9 +99,31 @@ function hasUnreadable(): boolean {
   return true;
 }
 
+/** Below this the words of a page are lost in it. */
+const leastContrast = 2.5;
+
+/** Whether words would have nearly the colour of the page. */
+function hidesWords(): boolean {
+  const worn = getComputedStyle(document.documentElement);
+  const [words, page] = ['--text', '--bg'].map((key) => {
+    const typed = themeFields()
+      .find(({ dataset }) => dataset['varText'] === key)
+      ?.value.trim();
+    return cssColorToHex(typed || worn.getPropertyValue(key));
+  }) as [string, string];
+  return contrast(words, page) < leastContrast;
+}
+
+/** Whether the edits can't be worn, or the user thought better of them: the way back from words that nobody can read would be as hard to find. */
+async function isRefused(): Promise<boolean> {
+  if (hasUnreadable()) return true;
+  const lines = ['“Words” and “Page” have nearly the same color.'];
+  return hidesWords() && !(await on.showConfirm('Words would hardly be readable', lines, 'Use them anyway'));
+}
+
 /** Puts the edits on the page and keeps them. */
 export async function applyThemeEdits(): Promise<void> {
-  if (hasUnreadable()) return;
+  if (await isRefused()) return;
   const worn = getComputedStyle(document.documentElement);
   // An empty field changes nothing: the theme keeps what is worn, which after a restart would be another core theme's.
   const edits = themeFields().map(
@@ -119,7 +143,7 @@ export async function applyThemeEdits(): Promise<void> {
 
 /** Keeps the fields as a theme of the user's own. Gives its name, or nothing when the user thought better of it. */
 export async function saveThemeAs(): Promise<string | undefined> {
-  if (hasUnreadable()) return undefined;
+  if (await isRefused()) return undefined;
   const name = (await on._zvAskP('Theme name', '', { required: true }))?.trim();
   if (!name) return undefined;
   if (name.startsWith('_')) return void refuse('Name cannot start with _');

@@ -63,6 +63,7 @@ test('edits of Light, once reset, leave Light and not Dark', async () => {
   await expect.poll(() => field('--bg').value).toBe('#ffffff');
   // Also where the page became a dark one.
   field('--bg').value = '#10281f';
+  field('--text').value = '#e9f5f9';
   await on.applyThemeEdits();
   on.resetThemeToDefault();
   expect([ownStyle(), root.dataset['theme'], field('--bg').value]).toEqual([[], 'light', '#ffffff']);
@@ -71,20 +72,21 @@ test('edits of Light, once reset, leave Light and not Dark', async () => {
 });
 
 test('a theme is saved under a name of the user’s, worn, and deleted; Light and Dark can’t be', async () => {
-  const answer = (typed: string): void => {
+  const answer = async (typed: string): Promise<void> => {
+    await expect.poll(() => document.querySelector('dialog input')).not.toBeNull();
     (document.querySelector('dialog input') as HTMLInputElement).value = typed;
     document.querySelector<HTMLButtonElement>('dialog [type=submit]')?.click();
   };
   field('--accent').value = '#b00020';
   const refused = on._themeSaveAndWear();
-  answer('_mine');
+  await answer('_mine');
   await refused;
   expect(document.querySelector('dialog')?.textContent).toContain('Name cannot start with _');
   document.querySelector<HTMLButtonElement>('dialog [type=submit]')?.click();
   await expect.poll(() => document.querySelector('dialog')).toBeNull();
 
   const saved = on._themeSaveAndWear();
-  answer('Crimson');
+  await answer('Crimson');
   await saved;
   expect([root.style.getPropertyValue('--accent'), list.value, editorList.value]).toEqual(['#b00020', 'Crimson', 'Crimson']);
 
@@ -111,6 +113,17 @@ test('a color that can’t be read is said, and neither worn nor kept', async ()
   expect(document.querySelector('dialog')?.textContent).toContain('“#12” is no color');
   expect([config, root.style.getPropertyValue('--bg')]).toEqual([before, '']);
   for (const dialog of document.querySelectorAll('dialog')) dialog.close();
+  on.initThemeEditor();
+});
+
+test('words in the color of the page are worn only once the user has said so twice', async () => {
+  field('--bg').value = '#fdfdfd';
+  field('--text').value = '#ffffff';
+  const applied = on.applyThemeEdits();
+  await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('hardly be readable');
+  document.querySelector('dialog')?.close();
+  await applied;
+  expect(root.style.getPropertyValue('--text')).toBe('');
   on.initThemeEditor();
 });
 
