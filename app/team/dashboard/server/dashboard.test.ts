@@ -74,6 +74,22 @@ test('a rep’s call, note and won deal count once, however they reached the man
   expect(reps).toMatchObject([{ name: 'Ben Ortiz', ...counts }]);
 });
 
+test('whoever only moved a deal today was last seen today, in their own numbers too', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.saveConfig({ orgSyncHub: true });
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ben.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Proposal', amount: 5000 });
+  await ben.store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
+  await notedDown();
+  await ben.use(teamJournal).push();
+  await ann.use(teamJournal).pullAsHub();
+  for (const app of [ben, ann]) {
+    const { reps } = (await app.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer;
+    expect(reps.find(({ name }) => name === 'Ben')?.lastAt).toBeGreaterThan(Date.now() - 60_000);
+  }
+});
+
 test('what a rep notes as done on Friday counts for their manager on its own day, and a long recorded workshop is one meeting', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = team.installs;

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBehindTheScenes } from '#core/server/pause.ts';
 import type { App } from '#core/server/app.ts';
@@ -341,11 +341,22 @@ function switchOnOnce(folder: string): void {
   for (const name of ['on', 'read', 'offered']) writeFileSync(join(folder, `mail-index.${name}`), '');
 }
 
+/** Beyond this, the older half of the log goes. */
+const mostLogBytes = 1_000_000;
+
+function trimLog(path: string): void {
+  if (statSync(path).size <= mostLogBytes) return;
+  const text = readFileSync(path, 'utf8');
+  writeFileSync(path, text.slice(text.indexOf('\n', text.length / 2) + 1), { mode: 0o600 });
+}
+
 function makeLog({ log, store, now }: App): (line: string) => void {
+  const path = join(store.folder, 'mail-index.log');
   return (line) => {
     log(`[mail-index] ${line}`);
     try {
-      appendFileSync(join(store.folder, 'mail-index.log'), `${new Date(now()).toISOString()} ${line}\n`, { mode: 0o600 });
+      appendFileSync(path, `${new Date(now()).toISOString()} ${line}\n`, { mode: 0o600 });
+      trimLog(path);
     } catch {
       // The server's own log has the line.
     }

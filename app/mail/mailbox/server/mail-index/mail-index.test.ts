@@ -254,11 +254,15 @@ test('after a day of random work the index says what the mail says, and an idle 
   expect(logged('check').length).toBeGreaterThan(100);
   expect(readFileSync(marker('log'), 'utf8')).not.toMatch('MISSED');
 
+  // A log that has grown for years loses its older half with the next line.
+  writeFileSync(marker('log'), 'an old line\n'.repeat(100_000));
   const fromIndex = [await app.use(inboxLists).buckets(), await app.use(inboxLists).parties('me@gmail.com')];
   rmSync(marker('read'));
   clock += minute;
   expect([await app.use(inboxLists).buckets(), await app.use(inboxLists).parties('me@gmail.com')]).toEqual(fromIndex);
   await vi.waitFor(() => expect(logged('shadow buckets').at(-1)).toMatch(/differ 0$/));
+  const log = readFileSync(marker('log'), 'utf8');
+  expect([log.length < 700_000, log.startsWith('an old line'), log.includes('shadow buckets')]).toEqual([true, true, true]);
 });
 
 test('after a restart the stored rows serve at once, with what was written since they were current', async () => {

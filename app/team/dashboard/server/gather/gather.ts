@@ -40,8 +40,11 @@ class Tally {
   }
   /** Counts one thing, and when the rep was last at work. */
   addDone(rep: Rep, counter: Counter, at: number): void {
+    this.add(rep, counter);
+    this.noteSeen(rep, at);
+  }
+  noteSeen(rep: Rep, at: number): void {
     const row = this.rowOf(rep);
-    row[counter] += 1;
     row.lastAt = Math.max(row.lastAt, at);
   }
   busiestFirst(): RepRow[] {
@@ -82,10 +85,12 @@ function countLists(tally: Tally, { contacts, leads, notes, mails }: Lists): voi
 
 /** Counts of the user's own work what a colleague's install tells by the kind of an entry. */
 async function countOwnWork(tally: Tally, app: App, window: Window, me: Rep, accounts: Accounts): Promise<void> {
-  // Only the journal remembers when these were set.
-  for (const { kind, companyId, about } of (await feedOf(app, window, 'journal')) as JournalEntry[])
-    if ((kind === 'stop_signal' || kind === 'call_booked') && accounts.isTold({ companyId, contactId: about }))
-      tally.add(me, counterOfKind[kind]!);
+  for (const { kind, companyId, about, t } of (await feedOf(app, window, 'journal')) as JournalEntry[]) {
+    if (!accounts.isTold({ companyId, contactId: about })) continue;
+    tally.noteSeen(me, t);
+    // Only the journal remembers when these were set.
+    if (kind === 'stop_signal' || kind === 'call_booked') tally.add(me, counterOfKind[kind]!);
+  }
   const activityFields = [...whenDone, ...aboutFields, 'teamSyncOff', 'activityType', 'type', 'internal'] as const;
   await eachInSteps(await app.store.findLiteSoon('activity', activityFields), (row) => {
     const activity = row as unknown as Activity;
@@ -102,7 +107,7 @@ function countEntries(tally: Tally, theirs: readonly TheirEntry[]): void {
   for (const { entry, rep } of theirs) {
     const row = tally.rowOf(rep);
     row.kinds[entry.kind] = (row.kinds[entry.kind] ?? 0) + 1;
-    row.lastAt = Math.max(row.lastAt, entry.t);
+    tally.noteSeen(rep, entry.t);
     const counter = counterOfKind[entry.kind];
     if (counter) tally.add(rep, counter);
   }
