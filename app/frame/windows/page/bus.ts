@@ -1,11 +1,12 @@
-import { on } from '#core/page/handlers.ts';
+import { on, type Handlers } from '#core/page/handlers.ts';
 import { here } from './opened-as.ts';
 
 /** What one window asks another to open. */
 export type OpenRequest =
   | { kind: 'entity'; entityType: string; id: string }
   | { kind: 'company'; id: string }
-  | { kind: 'panel'; panel: string };
+  | { kind: 'panel'; panel: string }
+  | { kind: 'place'; place: Parameters<Handlers['_handleCmdNavigation']>[0] };
 
 /** Another window of the app, as it announced itself. */
 export interface Peer {

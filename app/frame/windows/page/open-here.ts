@@ -21,6 +21,7 @@ async function carryOut(msg: OpenRequest): Promise<void> {
   if (msg.kind === 'entity' && msg.entityType && msg.id) await on._openEntityPage(msg.entityType, msg.id);
   else if (msg.kind === 'panel' && msg.panel) await on.goPanel(msg.panel);
   else if (msg.kind === 'company' && msg.id) await on.openCompanyById(msg.id);
+  else if (msg.kind === 'place') on._handleCmdNavigation(msg.place);
 }
 
 async function attempt(area: string, msg: OpenRequest): Promise<void> {
@@ -47,7 +48,10 @@ function openHereInstead(msg: OpenRequest, title: string, how = ''): false {
   return false;
 }
 
-const idOf = (msg: OpenRequest): string => (msg.kind === 'panel' ? msg.panel : msg.id);
+function idOf(msg: OpenRequest): string {
+  if (msg.kind === 'place') return JSON.stringify(msg.place);
+  return msg.kind === 'panel' ? msg.panel : msg.id;
+}
 
 /** Asked before a record opens here; true when another window took it. */
 export async function _zvRouteOpen(msg: OpenRequest): Promise<boolean> {
@@ -93,6 +97,12 @@ export function sendOpensAway(): void {
     staysHere = '';
     if (!taken) await before(type, id, record);
   });
+  // So would the settings that a notice leads to, behind a mail that is being written.
+  if (here.composer)
+    wrap('_handleCmdNavigation', 'windows', (before) => async (place) => {
+      if (await _zvBusSend(['main'], { kind: 'place', place })) raise('main');
+      else before(place);
+    });
   // A page that the chat leads to would open behind it, where nobody sees it.
   if (here.dock)
     wrap('goPanel', 'windows', (before) => async (name) => {
