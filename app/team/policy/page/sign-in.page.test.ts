@@ -21,6 +21,7 @@ const _cfgShown = vi.fn();
 Object.assign(window, { _cfgShown });
 const { showIntegrations } = await import('./mail-sign-in.ts');
 const { openSso } = await import('./sso-card.ts');
+const { tellNewProvider } = await import('./new-provider.ts');
 const own = { gmailEmail: 'ann@quill.example', gmailAppPassword: 'x' };
 
 test('a mailbox of one’s own stays in use, and the settings say so', () => {
@@ -39,6 +40,19 @@ test('who connected Google by hand is told how the company’s Gmail comes in, a
   const how = expect.stringContaining('Disconnect that under Calendars');
   expect(on._zvSsoIntegrationsPlan(byHand, {})).toMatchObject({ mailAsk: how, calAsk: '' });
   expect(on._zvSsoMailCardPlan(byHand, {})).toMatchObject({ mail: how, tone: 'warn' });
+});
+
+test('who got their mail by a sign-in that the organization has replaced is told once, until a mailbox is connected again', async () => {
+  const toasts = (): string[] => Array.from(document.querySelectorAll('.toast:not(.out)'), ({ textContent }) => textContent);
+  answers['/api/sso/status'] = status({ signedIn: false, mailEnded: true });
+  answers['/api/email/send-ready'] = { ready: false, from: '' };
+  await tellNewProvider();
+  await tellNewProvider();
+  expect(toasts()).toEqual([expect.stringMatching(/organization changed its sign-in.*Mail settings/s)]);
+  answers['/api/email/send-ready'] = { ready: true, from: 'ann@quill.example' };
+  await tellNewProvider();
+  expect(toasts()).toEqual([]);
+  answers['/api/sso/status'] = status({});
 });
 
 test('where the sign-in connects Gmail nothing else is asked, but what comes in is chosen and kept', async () => {

@@ -46,6 +46,8 @@ interface Seated {
   at: number;
   validUntil: number;
   expired: boolean;
+  /** The organization has replaced the provider by which the user signed in, and which brought their mail. */
+  mailEnded: boolean;
 }
 /** What the sign-in asks of Google, and what it got. */
 interface GoogleBySso {
@@ -82,11 +84,14 @@ export function ssoOf({ orgSec }: Config): Partial<SsoSettings> | undefined {
 }
 
 /** A session that was made with another provider or client says nothing here. */
-function seated({ ssoSession }: Config, sso: Partial<SsoSettings> | undefined, now: number): Seated {
+function seated({ ssoSession, mailboxesRead = [] }: Config, sso: Partial<SsoSettings> | undefined, now: number): Seated {
   const isOfThis = sso && ssoSession?.issuer === sso.issuer && ssoSession?.clientId === sso.clientId;
-  if (!isOfThis || !ssoSession) return { signedIn: false, email: '', at: 0, validUntil: 0, expired: false };
+  if (!isOfThis || !ssoSession) {
+    const mailEnded = mailboxesRead.includes(ssoSession?.email.toLowerCase() ?? '');
+    return { signedIn: false, email: '', at: 0, validUntil: 0, expired: false, mailEnded };
+  }
   const { email, at, validUntil } = ssoSession;
-  return { signedIn: validUntil > now, email, at, validUntil, expired: validUntil <= now };
+  return { signedIn: validUntil > now, email, at, validUntil, expired: validUntil <= now, mailEnded: false };
 }
 
 function googleBySso({ googleOAuth }: Config, sso: Partial<SsoSettings> = {}): GoogleBySso {

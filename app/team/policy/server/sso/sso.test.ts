@@ -74,8 +74,9 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   ben.now = () => now;
   await ann.api(setSsoPolicy, { sso: { ...settings, clientId: 'another' } });
   expect(await ann.api(ssoMembers, {})).toMatchObject({ members: [{ at: 0, current: false }, { validUntil: 0 }] });
+  await ben.saveConfig({ mailboxesRead: ['ben@quill.example'] });
   await ben.use(sso).refresh();
-  expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '' });
+  expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '', mailEnded: true });
   expect((await ben.request('/api/config')).status).toBe(423);
 
   const slashed = await startIdentity(clientId, callbacks, '/', 'preferred_username');
