@@ -56,10 +56,10 @@ export function _zvChatNotify(count = 1, news?: NewsItem[]): void {
 /** Adds the style of the launcher's glow, once. */
 export function _zvChatGlowCss(): void {
   if (document.getElementById('zvChatGlowCss')) return;
-  const glow = (radius: number): string => `filter: drop-shadow(0 0 ${radius}px var(--zv-nc, #06b6d4))`;
-  // Then it stands still: a glow that breathes all day takes a quarter of a processor.
-  const css = `@keyframes zvChatGlow { 0%, 100% { ${glow(5)} } 50% { ${glow(18)} } }
-    #zvChatLaunch.ringing { ${glow(10)}; animation: zvChatGlow 1.9s ease-in-out 10 }
-    @media (prefers-reduced-motion: reduce) { #zvChatLaunch.ringing { animation: none } }`;
+  // Only how much of it shows changes, which takes the page no work: to draw it larger, each picture would be laid together anew.
+  const css = `@keyframes zvChatGlow { 0%, 100% { opacity: 0.3 } 50% { opacity: 1 } }
+    #zvChatLaunch.ringing::before { content: ''; position: absolute; inset: 0; border-radius: inherit;
+      box-shadow: 0 0 18px 2px var(--zv-nc, #06b6d4); opacity: 0.6; animation: zvChatGlow 1.9s ease-in-out 10 }
+    @media (prefers-reduced-motion: reduce) { #zvChatLaunch.ringing::before { animation: none } }`;
   document.head.append(Object.assign(document.createElement('style'), { id: 'zvChatGlowCss', textContent: css }));
 }
