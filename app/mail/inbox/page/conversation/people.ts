@@ -7,6 +7,7 @@ import { enrichPeople } from '../../shared/routes.ts';
 import { _zvRicherName } from '../../shared/turns/names.ts';
 import { inbox } from '../state.ts';
 import { _zvPrettyLocal, ownAddresses } from './identity.ts';
+import { afterFrame } from './places.ts';
 
 const freshMs = { unknown: 15_000, known: 60_000 };
 
@@ -31,7 +32,8 @@ async function lookUp(emails: string[]): Promise<void> {
   Object.assign(inbox._zvPeopleInfo, answer.people);
   Object.assign(inbox._inboxCompanyParents, answer.companyParents);
   for (const address of Object.keys(answer.people)) inbox._zvPeopleInfoAt[address] = Date.now();
-  if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) tellLearners();
+  // The mail that waits for them is drawn first.
+  if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) afterFrame(tellLearners);
 }
 
 /** Asks in the background for the addresses that are not fresh in the cache; gives nothing when all are. */

@@ -299,7 +299,8 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   const wasWriting =
     shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));
   const wasAddressing = document.activeElement === partOf(_msgvHash, 'msgvadd_');
-  const { anchorNode: caretIn = null, anchorOffset: caretAt = 0 } = getSelection() ?? {};
+  // To ask where the caret is has the whole window laid out.
+  const { anchorNode: caretIn = null, anchorOffset: caretAt = 0 } = (wasWriting && getSelection()) || {};
   _msgvHash = hash;
   if (!hash) return shown?.remove();
   const reply = replyOf(hash);
