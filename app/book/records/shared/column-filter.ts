@@ -160,11 +160,11 @@ function wordTest(op: string, val: string, days?: Days): TextTest {
   // `02134` is no number.
   const isNumber = (text: string): boolean => !/^0\d/.test(text);
   const figure = numberIn(val);
-  const worth = op !== 'starts' && isNumber(val) ? figure : NaN;
+  const isWorth = op !== 'starts' && isNumber(val) && !Number.isNaN(figure);
   const isCalled = op === 'starts' ? undefined : phoneIn(val);
   const found: TextTest = (text, said) => {
     if (says(text) || (said && says(said))) return true;
-    if (isNumber(text) && worthOf(text) === worth) return true;
+    if (isWorth && isNumber(text) && worthOf(text) === figure) return true;
     // Of two figures, the longer may end like the other.
     if (isCalled?.(text) && (Number.isNaN(figure) || Number.isNaN(worthOf(text)))) return true;
     if (!mayBeDay && !wantedDay && !days) return false;

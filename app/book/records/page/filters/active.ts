@@ -4,7 +4,7 @@ import { emptyFilterRow } from './filter-row.ts';
 
 const longestValue = 40;
 
-export function activeFilters(filters: ColumnFilters): string[] {
+export function activeFilters(filters: ColumnFilters = {}): string[] {
   return Object.keys(filters).filter((field) => _cfActive(filters[field]));
 }
 

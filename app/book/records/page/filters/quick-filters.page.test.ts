@@ -1,8 +1,9 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
-import { loadList } from '../lists/list.ts';
+import { drawList, loadList } from '../lists/list.ts';
 import { companies, find, openLists } from '../testing.ts';
+import { patienceForQuickFilters } from './quick-filters.ts';
 
 const chips = [
   { key: 'companyCity', label: 'Mine', n: 1, value: 'Astoria', mine: true, icon: 'building' },
@@ -65,6 +66,11 @@ test('where counting the quick filters takes long, the rows come before them', a
   served.answers['/api/grid/quick-filters'] = () => new Promise(() => {});
   void on.goPanel('opportunities');
   await expect.poll(() => document.querySelectorAll('#oppListBody .body-row').length).toBeGreaterThan(0);
+  // Nor does what the user filters by meanwhile wait for them.
+  expect(patienceForQuickFilters('opportunity')).toBeGreaterThan(0);
+  on._oppColFilters = { name: { op: 'contains', val: 'dock' } };
+  await drawList('opportunity');
+  expect(patienceForQuickFilters('opportunity')).toBe(0);
 });
 
 test('what a list offers in life mode is not kept for work', async () => {

@@ -147,9 +147,10 @@ const firstTimeMs = 500;
 /**
  * How long the list has to wait for its quick filters, in milliseconds: until they are there when one was left on. The
  * first time, it waits a moment, for one may come on by itself; to count them in a large book takes longer than to read its rows.
+ * None comes on beside other filters.
  */
 export function patienceForQuickFilters(type: string): number {
-  if (_qfSeen.has(type)) return 0;
+  if (_qfSeen.has(type) || activeFilters(_entityRenderOpts[type]?.colFilters).length) return 0;
   const memory = remembered(type);
   if (memory && !('cleared' in memory)) return Infinity;
   return kept(roomKey(type)) === null ? firstTimeMs : 0;
