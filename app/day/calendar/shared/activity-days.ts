@@ -11,7 +11,7 @@ export interface Days {
 
 /** The time of day on this computer's clock, `HH:MM`. */
 export function localClock(time: Date): string {
-  return time.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
+  return time.toTimeString().slice(0, 5);
 }
 
 /** Where an activity stands on the calendar: at its start when it has one, else on the day it is due. */
