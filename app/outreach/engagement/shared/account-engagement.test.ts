@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { compareOf, forPage, readOf, type Reading } from './account-engagement.ts';
 import { baselineFor, cleanBaseline, cleanBaselines, type Numbers } from './baseline.ts';
 import { DAY, type EngagementEvent } from './cycles.ts';
@@ -87,4 +87,11 @@ test('a return that was put aside shows again with a later act, and tracking sta
   expect(['2026-01-01', '2026-01-02', '2026-01-09T10:00', '2026-01-10', 'x'].map((day) => fromOk(day, '2026-01-02', '2026-01-09'))).toEqual(
     [false, true, true, false, false],
   );
+});
+
+test('a cycle begins on the user’s own day, also in Auckland', () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  const reading = readOf({ events: [{ at: '2026-12-31T20:00:00Z', kind: 'out', who: 'dana' }], nowMs: Date.parse('2027-01-02T20:00:00Z') });
+  vi.unstubAllEnvs();
+  expect([reading.start, reading.history]).toMatchObject(['2027-01-01', [{ d: '2027-01-03' }]]);
 });

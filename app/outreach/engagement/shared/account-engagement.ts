@@ -71,7 +71,6 @@ function valueOf(seen: number, expected: number): number {
   return times <= 1 ? times / 2 : times <= 2 ? 0.5 + (times - 1) * 0.35 : 0.85 + (times - 2) * 0.15;
 }
 
-const utcDay = (time: number): string => new Date(time).toISOString().slice(0, 10);
 const daysWord = (days: number): string => (days < 1 ? 'under a day' : counted(Math.round(days), 'day'));
 
 /** How many days each of their answers took, from the first mail that was still unanswered. */
@@ -174,8 +173,8 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
     label,
     status,
     parts,
-    start: utcDay(start),
-    end: end === undefined ? '' : utcDay(end),
+    start: localDay(new Date(start)),
+    end: end === undefined ? '' : localDay(new Date(end)),
     days,
     heard,
     since,

@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -63,7 +64,7 @@ const idsIn = (value: unknown): string[] => {
 export function makeRetention(app: App): Retention {
   const { store } = app;
   let isSweeping = false;
-  const today = (): string => new Date(app.now()).toISOString().slice(0, 10);
+  const today = (): string => localDay(new Date(app.now()));
 
   function settings(): RetentionSettings {
     const { months, mode } = app.loadConfig().privacyRetention ?? {};
@@ -123,7 +124,7 @@ export function makeRetention(app: App): Retention {
     if (!months) return { list: [], undated: 0 };
     const own = _ownMailIdentity(app.loadConfig());
     const [ownEmails, ownDomains] = [new Set(own.emails), new Set(own.domains)];
-    const before = new Date(app.now() - months * 30.44 * dayMs).toISOString().slice(0, 10);
+    const before = localDay(new Date(app.now() - months * 30.44 * dayMs));
     const [seen, deals, dated, all] = [await lastSeen(), await dealt(), await ownRecords(), await app.use(people).all()];
     const isErrand = await app.use(wall).errands();
     /** Family, friends and whom the user's own places brought are no business of the company's, however long one heard nothing of them. */

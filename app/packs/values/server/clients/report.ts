@@ -1,7 +1,6 @@
 /** What a client's home is worth this month, kept on the home so that the board and the mail read nothing from outside. */
 import type { App } from '#core/server/app.ts';
-import { shownForm } from '#book/records/shared/calendar-day.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { homeReads } from '../door.ts';
 import type { HomeValueReport } from '../../shared/home-value.ts';
 import { _hvLoan, _hvRefi, type Loan } from '../../shared/loan.ts';
@@ -51,7 +50,7 @@ export async function makeReport(app: App, client: Candidate, { history, week }:
 /** The report of this month, made now when there is none. */
 export async function monthsReport(app: App, client: Candidate, market: LoanMarket): Promise<HomeValueReport> {
   const known = reportFor(app, client);
-  return known && text(known.at).slice(0, 7) === monthOf(app) ? known : makeReport(app, client, market);
+  return known && monthOf(known.at) === monthOf(app.now()) ? known : makeReport(app, client, market);
 }
-/** As `YYYY-MM`, in UTC. */
-export const monthOf = (app: App): string => new Date(app.now()).toISOString().slice(0, 7);
+/** As `YYYY-MM`, on the user's calendar; empty for no time. */
+export const monthOf = (time: number | string | undefined): string => localDay(new Date(time ?? Number.NaN)).slice(0, 7);

@@ -78,7 +78,7 @@ export function makeHomeValues(app: App): HomeValues {
       address: addressOf(propertyId),
       city: text(property?.city),
       monthly: property?.hvMonthly === true && property.hvMonthlyFor === contactId,
-      queuedThisMonth: property?.hvQueuedMonth === monthOf(app) && property.hvQueuedFor === contactId,
+      queuedThisMonth: property?.hvQueuedMonth === monthOf(app.now()) && property.hvQueuedFor === contactId,
       report: 'at' in report ? report : null,
     };
   }
@@ -87,10 +87,11 @@ export function makeHomeValues(app: App): HomeValues {
   async function hasMail({ contactId, propertyId }: Candidate): Promise<boolean> {
     const { hvQueuedMonth, hvQueuedFor = '' } = store.get('property', propertyId) ?? {};
     const [address, mailed] = [contactId, hvQueuedFor].map((id) => plainAddress(store.get('contact', id)?.email));
-    if (hvQueuedMonth !== monthOf(app) || address !== mailed) return false;
+    if (hvQueuedMonth !== monthOf(app.now()) || address !== mailed) return false;
     const rows = await store.find('scheduled_email', { contactId: hvQueuedFor });
     return rows.some(
-      ({ kind, status, createdAt }) => kind === 'home_value' && !/cancel|error/.test(status ?? '') && text(createdAt) >= monthOf(app),
+      ({ kind, status, createdAt }) =>
+        kind === 'home_value' && !/cancel|error/.test(status ?? '') && monthOf(createdAt) >= monthOf(app.now()),
     );
   }
 
@@ -117,7 +118,7 @@ export function makeHomeValues(app: App): HomeValues {
     await store.patch(
       'property',
       propertyId,
-      { hvQueuedMonth: monthOf(app), hvQueuedFor: contactId },
+      { hvQueuedMonth: monthOf(app.now()), hvQueuedFor: contactId },
       { actor: 'system', reason: 'home value' },
     );
     await app.use(sendQueue).add({
@@ -165,7 +166,7 @@ export function makeHomeValues(app: App): HomeValues {
 
   async function tick(): Promise<void> {
     await app.use(clientMarks)._hvMarkClients();
-    const month = monthOf(app);
+    const month = monthOf(app.now());
     const all = await named(null);
     await dropSold(all);
     const due = all.filter(({ contactId, propertyId }) => {
