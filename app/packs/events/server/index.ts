@@ -36,7 +36,7 @@ import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
 import { seating } from './guests.ts';
-import { _evHealDayOfZones, hostBriefSweep, makeEventPages } from './upkeep.ts';
+import { _evHealDayOfZones, hostBriefSweep, keepOlderZones, makeEventPages } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
   _evRecById,
@@ -130,6 +130,7 @@ export const events: ServerFeature = {
   fetchAnew: forgetCursors,
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
+    app.after('events whose time names no zone', 0, () => keepOlderZones(app));
     app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));
     app.every('registrations for events', sweepMs, () => _eventRegsSweep(app));
     app.every('leads from web forms', sweepMs, () => _webLeadsImport(app));

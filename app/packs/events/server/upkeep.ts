@@ -47,6 +47,17 @@ export async function _evHealDayOfZones(app: App): Promise<number> {
   return moved;
 }
 
+/** Events to come that were written before a time kept the clock that it is meant on: it is this computer's, wherever that goes. */
+export async function keepOlderZones(app: App): Promise<void> {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  for (const type of app.use(eventRecords).types())
+    for (const event of await app.store.find(type)) {
+      await pause();
+      if (!_evStartHM(event) || _evZoneOf(event) || _evWindowMs(event).startsAt < app.now() || !isOwnEvent(app, event)) continue;
+      await app.store.patch(type, event.id, { timeZone } as object, { actor: 'system', reason: 'the clock of its time' });
+    }
+}
+
 const briefAheadMs = 4 * hourMs;
 
 /** An event without a time that can be read counts as one at six. */
