@@ -144,9 +144,10 @@ function organizationFor(cloud: Cloud, sent: Join, invite: InviteRow | undefined
   return sent.orgId && sent.orgId !== org?.id ? undefined : org;
 }
 
-/** Whether a person has a seat at no computer any more: a new one brings them back by an invite alone. */
-function wasSentAway(members: readonly MemberRow[], email: string): boolean {
-  const theirs = members.filter((member) => member.email === email || member.was?.includes(email));
+/** Whether a person was deactivated at every computer that they had, so that another one doesn't bring them back. Losing one is no reason. */
+function wasSentAway({ db }: Cloud, org: OrgRow, members: readonly MemberRow[], email: string): boolean {
+  const lost = new Set(db.prepare('SELECT installId FROM organization_lost WHERE orgId = ?').pluck().all(org.id));
+  const theirs = members.filter((member) => (member.email === email || member.was?.includes(email)) && !lost.has(member.installId));
   return theirs.length > 0 && theirs.every(({ status }) => status !== 'active');
 }
 
@@ -170,9 +171,8 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
 
   if (invite) checkInvite(invite, caller, cloud.now());
   else if (!org.policy.joinOpen) throw new Refusal(403, 'This organization takes nobody in by its shared code now. Ask for an invite.');
-  else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
-  else if (wasSentAway(members, caller.email))
-    throw new Refusal(403, 'An administrator has deactivated you here, or marked your computer lost. Ask for a new invite.');
+  else if (self || wasSentAway(cloud, org, members, caller.email))
+    throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
 
   if (org.policy.requireApproval) {
     askToJoin(cloud, org, caller, sent, invite);

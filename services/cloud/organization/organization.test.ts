@@ -100,6 +100,11 @@ test('the shared code works while it is open; who was deactivated needs an invit
   // Another computer makes nobody else of them.
   world.cloud.db.prepare("UPDATE organization_members SET installId = 'Before' WHERE status = 'inactive'").run();
   expect(await ask(1, 'join', { code })).toMatchObject({ ok: false, error: expect.stringContaining('deactivated') });
+  // Who merely lost one goes on at the next.
+  world.cloud.db
+    .prepare("INSERT INTO organization_lost (orgId, installId, name, email, by, at, nonce) VALUES (?, 'Before', '', '', '', 0, '')")
+    .run(orgId);
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: true, claimed: 'claimed' });
   expect(await ask(0, 'leave', { orgId })).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
   const { orgId: other } = await ask(2, 'found', { organization: 'Nib' });
   await ask(2, 'join', { code });
