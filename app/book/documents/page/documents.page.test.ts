@@ -4,7 +4,7 @@ import type { Html } from '#core/page/html.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { FileEntry } from '../shared/files.ts';
-import { _renderDocRow, badge, folded } from './documents/rows.ts';
+import { _renderDocRow, badge, folded, twinsAmong } from './documents/rows.ts';
 
 openFrame();
 serve({
@@ -35,6 +35,41 @@ test('a file says who sent it, in words and to the pointer', () => {
   );
   expect(sent).toEqual([expect.stringContaining('Sent by you'), expect.stringContaining('Sent by Ann Lee')]);
   expect(['a.b.DOCX', 'README', 'Offer No. 5', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'FILE', 'NUMB']);
+});
+
+test('two files of one name that came on one day show their size and hour', () => {
+  const files = [
+    { ...file, at: '2020-03-04T09:05:00', size: 2048 },
+    { ...file, at: '2020-03-04T16:40:00', size: 4096 },
+    { ...file, at: '2020-03-05T09:05:00', size: 4096 },
+  ];
+  const twins = twinsAmong(files);
+  const rows = files.map((one) =>
+    drawn(_renderDocRow(one, 'company', twins.has(one)))
+      .textContent.replace(/\s+/g, ' ')
+      .trim(),
+  );
+  expect(rows).toEqual([
+    expect.stringMatching(/2 KB\s?Mar 4, 2020, 9:05/),
+    expect.stringMatching(/4 KB\s?Mar 4, 2020, 4:40/),
+    expect.stringMatching(/you\s?Mar 5, 2020$/),
+  ]);
+});
+
+test('a picture pasted into plain text is offered a place among the documents; text goes where it is pasted', () => {
+  const field = document.body.appendChild(document.createElement('textarea'));
+  const paste = (...items: (File | string)[]): string => {
+    document.getElementById('toasts')?.replaceChildren();
+    const clipboardData = new DataTransfer();
+    for (const item of items)
+      if (typeof item === 'string') clipboardData.setData('text/plain', item);
+      else clipboardData.items.add(item);
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    return document.getElementById('toasts')?.textContent ?? '';
+  };
+  const picture = new File(['x'], 'image.png', { type: 'image/png' });
+  expect([paste(picture), paste(picture, 'A cell of a sheet')]).toEqual([expect.stringContaining('Add to documents'), '']);
+  field.remove();
 });
 
 test('a long list ends in the number of its older rows', () => {

@@ -21,7 +21,7 @@ panel({
   label: 'Work Zone',
   icon: 'users',
   within: () => 'shared-accounts',
-  tables: ['work_zone', 'prospect_room'],
+  tables: ['work_zone', 'prospect_room', 'retry'],
   // It shows the zone that was opened last, as it was left.
   open: async (place) => (place.querySelector('#wzPage') ? (await import('./screens.ts')).follow(place) : goTo('shared-accounts')),
 });

@@ -6,7 +6,7 @@ import { refuse, Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { rooms, workZoneHelpers } from '#zones/hub/server/door.ts';
+import { publishing, rooms, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import * as routes from '../shared/routes.ts';
@@ -73,6 +73,7 @@ export const answerWorkZones: Answered[] = [
     if (!zone) return refuse(404, 'not found');
     const room = sent.brief ? outlineOf(app, zone.roomId ?? '') : app.store.get('prospect_room', zone.roomId ?? '');
     const live = Boolean(room && isLive(room) && !zone.unpublishedAt);
+    const stillOpen = live ? undefined : (await app.use(publishing).stillOpen()).get(room?.roomToken);
     const { snap: _, ...record } = zone;
     return {
       ok: true,
@@ -81,6 +82,7 @@ export const answerWorkZones: Answered[] = [
       url: room?.url ?? zone.url ?? '',
       previewKey: room?.previewKey ?? '',
       live,
+      ...(stillOpen && { stillOpen }),
       content: sent.asRead && live ? await app.use(rooms).pageAsRead(room as Zone) : (room?.content ?? {}),
     };
   }),

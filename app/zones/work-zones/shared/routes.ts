@@ -89,6 +89,8 @@ export interface OpenZone {
   url: string;
   previewKey: string;
   live: boolean;
+  /** Taken down, but its reader may still see it: why the service has not confirmed it. */
+  stillOpen?: string;
   content: ZonePayload;
 }
 /**

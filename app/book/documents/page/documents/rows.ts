@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { extensionOf } from '../../shared/file-kind.ts';
+import { _formatBytes } from '../../shared/file-tree.ts';
 import { _zvFileKey, type FileEntry } from '../../shared/files.ts';
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
@@ -67,7 +68,7 @@ function toolsOf({ docId, noText }: FileEntry, key: string, scope: string): Html
 
 const namedDay = ({ name, at }: FileEntry): string => `${name.toLowerCase()} ${nearDay(at)}`;
 
-/** The files that share their name and their day with another: only the hour tells them apart. */
+/** The files that share their name and their day with another: only their hour and size tell them apart. */
 export function twinsAmong(files: readonly FileEntry[]): ReadonlySet<FileEntry> {
   const groups = Map.groupBy(files, namedDay).values();
   return new Set([...groups].flatMap((group) => (group.length > 1 ? group : [])));
@@ -75,11 +76,11 @@ export function twinsAmong(files: readonly FileEntry[]): ReadonlySet<FileEntry> 
 
 const hour = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
-/** A file on the page of a record of type `scope`: its name, what it is and who sent it, and its day; of a twin, its hour too. */
+/** A file on the page of a record of type `scope`: its name, what it is and who sent it, and its day; of a twin, its size and hour too. */
 export function _renderDocRow(file: FileEntry, scope: string, isTwin: boolean = false): Html {
-  const { name, docCategory, subject, at, noText } = file;
+  const { name, docCategory, subject, at, size, noText } = file;
   const who = whoOf(file);
-  const about = [docCategory, who, noText && 'no text'].filter(Boolean).join(', ') || badge(name);
+  const about = [docCategory, who, isTwin && size && _formatBytes(size), noText && 'no text'].filter(Boolean).join(', ') || badge(name);
   const press = pressOf(file, !narrow.has(scope));
   const key = _zvFileKey(file);
   return row({

@@ -193,6 +193,7 @@ export function wayBack(writing: Writing): (() => void) | undefined {
 
 export async function _mailBringBack(): Promise<void> {
   windows.postMessage(null);
+  dismissToast(discardedToast);
   const answer = discarded && (await ask(saveDraft, discarded));
   if (answer?.ok) await on._inboxOpenDraft(answer.id);
   else if (answer) showToast({ kind: 'error', title: notSaved, msg: answer.error });

@@ -73,14 +73,16 @@ function settingsCard({ zone, live }: OpenZone): Html {
 }
 
 function headOf(open: OpenZone): Html {
-  const { zone, live, url } = open;
+  const { zone, live, stillOpen, url } = open;
   const ref = readerRef(open);
   const actions = html`${live && url && button({ label: 'Copy link', icon: 'copy', press: call('_wzLink') })}
     ${live && !zone.demo && button({ label: 'Send the invite', icon: 'send', press: call('_wzInvite') })}
     ${button({ label: live ? 'Update now' : 'Publish', kind: 'primary', press: call('_wzUpdate') })}`;
   const stands = live
     ? html`${pill('LIVE', 'green')} <span class="muted">for ${zone.name || zone.email}, updated ${nearDay(zone.publishedAt)}</span>`
-    : html`${pill('NOT PUBLISHED', 'muted')} <span class="muted">for ${zone.name || zone.email}</span>`;
+    : stillOpen
+      ? html`${pill('STILL UP', 'amber')} <span class="late">The page goes down as soon as the service answers: ${stillOpen}</span>`
+      : html`${pill('NOT PUBLISHED', 'muted')} <span class="muted">for ${zone.name || zone.email}</span>`;
   const link = url && _roomPreviewUrl(ref ? personalLink(url, ref) : url, open.previewKey);
   return html`${pageHead({ title: zone.pageTitle, actions })}
     <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>`;
@@ -203,7 +205,8 @@ export async function follow(place: HTMLElement): Promise<void> {
   const before = state.open;
   if (!before) return;
   const [own, answer] = [turn, await ask(getWorkZone, { id: before.zone.id, brief: '1' })];
-  const stamp = ({ zone, content, accounts }: OpenZone): string => JSON.stringify([zone.updatedAt, content.publishedAt, accounts]);
+  const stamp = ({ zone, content, accounts, stillOpen }: OpenZone): string =>
+    JSON.stringify([zone.updatedAt, content.publishedAt, accounts, stillOpen]);
   if (own === turn && answer.ok && stamp(answer) !== stamp(before)) draw(answer, place);
 }
 
