@@ -8,6 +8,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { northAmerican } from '#book/records/shared/phone-number.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ebParseHeaderWho, _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
+import { greetsSomebody } from '#mail/mailbox/shared/reading/greeting.ts';
 import { _ebExtractWho } from '#mail/mailbox/shared/reading/names.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { numbersAbroad } from '#outreach/texts/shared/phone.ts';
@@ -93,20 +94,9 @@ export const unlabelled = (line: string): string =>
 /** What a pasted form says under "Company:"; empty for any other line. */
 export const firmUnder = (line: string): string => (firmLabel.test(line) ? line.replace(firmLabel, '').trim() : '');
 
-/** How a letter begins, which reads like a name: "Dear Ann". */
-export const greeting: RegExp = new RegExp(
-  rawLines`
-    ^(?:
-      hi|hello|hey|dear|hallo|moin|liebe[rs]?|sehr geehrte[rs]?|guten (?:tag|morgen|abend)|bonjour|
-      ch(?:er|ère)s? (?:monsieur|madame|mme|client|tous)|hola|estimad[oa]s?|ciao|gentile|good (?:morning|afternoon|evening|day)
-    )(?!\p{L})
-  `,
-  'iu',
-);
-
 /** "Sent: Monday", "Talk to you then" and "Thanks for that." are no names, though they are as short. */
 const isSaid = (line: string): boolean =>
-  greeting.test(line) || /^[\p{L} ]+:|[!?:]$|\p{Ll}{3}\.$/u.test(line) || (/^\p{Lu}/u.test(line) && / (?!della )\p{Ll}{4}/u.test(line));
+  greetsSomebody(line) || /^[\p{L} ]+:|[!?:]$|\p{Ll}{3}\.$/u.test(line) || (/^\p{Lu}/u.test(line) && / (?!della )\p{Ll}{4}/u.test(line));
 
 /** The name that a header or the line over a quote gives an address: "From: Lee, Ann <ann@lee.example>", "On Monday Ann Lee <…> wrote:". */
 function namedInHeader(lines: readonly string[], email: string): string {

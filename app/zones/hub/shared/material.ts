@@ -1,6 +1,6 @@
 // What an account holds that a zone can show.
 import { comparable } from '#book/records/shared/comparable.ts';
-import { isGreeting } from '#mail/mailbox/shared/reading/without-signature.ts';
+import { isGreeting } from '#mail/mailbox/shared/reading/greeting.ts';
 import type { Block } from './blocks.ts';
 import { cut } from './cut.ts';
 import { _ymdLocal } from './dates.ts';

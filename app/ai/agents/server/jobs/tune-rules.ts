@@ -1,7 +1,7 @@
 /** What makes a template weak, and where its opening stands. */
 import { decodeEntities } from '#core/server/html-sanitize.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { greeting } from '#mail/mailbox/shared/reading/without-signature.ts';
+import { greeting } from '#mail/mailbox/shared/reading/greeting.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
 
 const MIN_SENDS = 20;

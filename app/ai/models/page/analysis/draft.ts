@@ -17,7 +17,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
-import { greeting } from '#mail/mailbox/shared/reading/without-signature.ts';
+import { greeting } from '#mail/mailbox/shared/reading/greeting.ts';
 import { mailIn, ownWords, plainWords } from '../../shared/own-words.ts';
 import { _aiAnswerHtml } from '../answer.ts';
 

@@ -1,6 +1,6 @@
 /** Finds the name of an event beside its date. */
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { greeting } from '#mail/mailbox/shared/reading/without-signature.ts';
+import { greeting } from '#mail/mailbox/shared/reading/greeting.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { zoneIn } from '../../shared/written-time.ts';
 import { isTitle, label } from './lines.ts';

@@ -4,9 +4,9 @@ import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { greetsSomebody } from '#mail/mailbox/shared/reading/greeting.ts';
 import { foreignRoles } from '#mail/mailbox/shared/reading/languages.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
-import { greeting } from '../../shared/person-in-text.ts';
 
 const englishJobs =
   `chief|c[efimot]o|president|vp|director|manager|head of|lead(?! (?:from|via|form|source)\\b)|engineer|consultant|partner|founder|owner|buyer|sales|
@@ -40,7 +40,7 @@ export const isJob = (line: string): boolean => line.length <= 80 && jobWords.te
 export const ofMenu: RegExp = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
 export const isPerson = (line: string): boolean =>
   !ofMenu.test(line) &&
-  !greeting.test(line) &&
+  !greetsSomebody(line) &&
   (person.test(line) || eastern.test(line)) &&
   !isJob(line) &&
   !isFirm(line) &&

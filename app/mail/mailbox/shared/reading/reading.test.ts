@@ -139,6 +139,12 @@ test.each([
   expect(_emailThreadSegments(`That works for us.\n\n${signature}`, 'Ann Lee')[0]?.text).toBe('That works for us.'),
 );
 
+test('whoever is called Heike or Hiro greets nobody with the name below a letter', () => {
+  const signature =
+    'Viele Grüße\nHeike Lange\n+49 30 123456\nOur office is closed between the years, from Christmas to the sixth of January.';
+  expect(_emailThreadSegments(`That works for us.\n\n${signature}`, 'Heike Lange')[0]?.text).toBe('That works for us.');
+});
+
 test.each([
   'You’re receiving this because we’ve been in contact. Reply with\n> “unsubscribe” and we’ll take you off this list.',
   'You asked for our prices. Unsubscribe <https://quill.example/u?c=abc>.',

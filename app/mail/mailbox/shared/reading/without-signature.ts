@@ -1,6 +1,6 @@
 /** Where a letter ends and its signature begins. */
-import { rawLines } from '#core/shared/raw-lines.ts';
 import { withoutNotice } from './added.ts';
+import { greeting, isGreeting } from './greeting.ts';
 import { foreignThanks } from './languages.ts';
 import { _ebExtractWho } from './names.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _DEVICE_RE, _sigTitleLine } from './signature.ts';
@@ -52,21 +52,6 @@ function withoutName(line: string, writer: string): string {
   const named = [3, 2, 1].find((count) => count < words.length && isWriters(count));
   return named ? words.slice(0, -named).join(' ') : line;
 }
-
-/** How a letter begins, in the languages that the app's users write. */
-export const greeting: RegExp = new RegExp(
-  rawLines`
-    ^(?:
-      hi|hello|hey|dear|good (?:morning|afternoon|evening|day)|hallo|moin|servus|guten|sehr geehrte|liebe|bonjour|salut|cher|hola|
-      buen|estimad|ciao|gentile|olá|beste|geachte|hej|hei|kära?|kjære|kære|cześć|dzień
-    )(?!\p{Ll}{3})
-  `,
-  'iu',
-);
-
-/** Whether nothing but the reader's name was said. */
-export const isGreeting = (text: string): boolean =>
-  /^\S+(?: \S+){0,5}$/.test(text) && !/[.?]$/.test(text) && (text.endsWith(',') || greeting.test(text));
 
 /** A line of a plain mail without the marks that stand for bold letters, pictures and links. */
 const withoutMarkup = (line: string): string =>
