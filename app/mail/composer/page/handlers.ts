@@ -25,7 +25,8 @@ export {
 } from './compose/attachments.ts';
 export { _mailBringBack, _mailDraftAutosave } from './compose/drafts.ts';
 export { _inbComposeSqueeze, _mailEnsureModalHost } from './compose/host.ts';
-export { _inboxComposeClose, _inboxOpenDraft, _inboxThreadCompose, _mailCompose, _mailComposeDiscard } from './compose/open.ts';
+export { _inboxComposeClose, _mailComposeDiscard } from './compose/close.ts';
+export { _inboxOpenDraft, _inboxThreadCompose, _mailCompose } from './compose/open.ts';
 export {
   _inbACActive,
   _inbACHits,

@@ -3,7 +3,7 @@ import { addToContextMenu } from '#core/page/context-menu.ts';
 import { standsOnFloor } from '#core/page/floor.ts';
 import { expose } from '#core/page/handlers.ts';
 import { hearOfLeft, leaveUnsaved, saveAtOnce, tellOfLeftDraft } from './compose/drafts.ts';
-import { closeIfDrawnOver } from './compose/open.ts';
+import { closeIfDrawnOver } from './compose/close.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
 import { cleanDrop, cleanPaste } from './editor/commands.ts';

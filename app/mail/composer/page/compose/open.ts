@@ -1,27 +1,25 @@
-/** The one composer: opening it for a new mail, an answer or a draft, and closing it. */
+/** The one composer: opening it for a new mail, an answer or a draft. */
 import { ask } from '#core/page/ask.ts';
 import { takeDropped } from '#core/page/dropped-files.ts';
-import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { newId } from '#core/shared/records.ts';
-import { answerLine, type InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
-import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
-import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
-import { accountKey, type AnsweredMail, type ComposeMode, type ComposeOptions } from '../../shared/compose.ts';
+import { accountKey, type ComposeMode, type ComposeOptions } from '../../shared/compose.ts';
 import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { caretAtEnd, composerBody } from '../editor/dom.ts';
 import { openOnBraces } from '../insert/menu.ts';
 import { _inboxQuoteToggle, _zvComposeStyleHint, _zvQuoteFindIsland, _zvReplyStyle, answeredIn, editorHtml } from '../quote/island.ts';
 import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
+import { answersSame, envelopeFor, readdress } from './addressing.ts';
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
-import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud, wasAddressed, wayBack } from './drafts.ts';
+import { _inboxComposeClose, noteFocus } from './close.ts';
+import { holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature, signed } from './signature.ts';
@@ -44,21 +42,9 @@ function ownRecordOnPage(): string | undefined {
 }
 
 async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> {
-  const {
-    mode = 'new',
-    title = '',
-    msgs = [],
-    to,
-    cc,
-    subject,
-    companyId = '',
-    kind = '',
-    source = '',
-    mount = '',
-    draftId = '',
-  } = options;
+  const { mode = 'new', title = '', msgs = [], to = '', mount = '' } = options;
   const hash = options.hash || `__mc_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
-  const thread = (on._inboxThreadData[hash] ??= { key: hash, title, msgs, _composeTo: to ?? '' });
+  const thread = (on._inboxThreadData[hash] ??= { key: hash, title, msgs, _composeTo: to });
   if (mode !== 'new') await readWhole(thread);
 
   const before = composer.writing;
@@ -69,27 +55,34 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
   }
 
   if (composer.writing) leaveHost(composer.writing, { keepHost: composer.writing.host === hostFor(mount) });
-  on._mailCtx = {
-    hash,
-    // An answer is filed where the answered mail is, which may have been put there by hand.
-    companyId: companyId || (isReply(mode) ? accountKey(answeredIn(thread)?.companyId) : ''),
-    recordId: options.recordId ?? (mode === 'new' && !draft ? ownRecordOnPage() : undefined),
-    kind,
-    source,
-    followUps: options.followUps,
-    onSent: options.onSent,
-    onClose: options.onClose,
-    toOverride: to,
-    ccOverride: cc,
-    bcc: options.bcc,
-    subjectOverride: subject,
-    mountId: mount,
-    draftId,
-    bodyHtmlOverride: options.bodyHtml || _inboxTextToHtml(options.body ?? ''),
-  };
+  on._mailCtx = contextFor(hash, thread, options);
+  if (mode === 'new' && !draft) on._mailCtx.recordId ??= ownRecordOnPage();
   on._composeRestore();
   _inboxThreadCompose(hash, mode, Boolean(options.ai), draft);
   for (const id of options.attachDocIds ?? []) void _mailDocPick(String(id));
+}
+
+function contextFor(hash: string, thread: ThreadContext, options: ComposeOptions): MailContext {
+  const { mode, to, cc, bcc, subject, companyId, recordId, kind = '', source = '', mount = '', draftId = '' } = options;
+  const { body = '', bodyHtml, followUps, onSent, onClose } = options;
+  return {
+    hash,
+    // An answer is filed where the answered mail is, which may have been put there by hand.
+    companyId: companyId || (isReply(mode) ? accountKey(answeredIn(thread)?.companyId) : ''),
+    recordId,
+    kind,
+    source,
+    followUps,
+    onSent,
+    onClose,
+    toOverride: to,
+    ccOverride: cc,
+    bcc,
+    subjectOverride: subject,
+    mountId: mount,
+    draftId,
+    bodyHtmlOverride: bodyHtml || _inboxTextToHtml(body),
+  };
 }
 
 /** A list holds only the beginning of each mail, and none of its files. */
@@ -100,76 +93,50 @@ async function readWhole(thread: ThreadContext): Promise<void> {
   if (conversation.ok && conversation.messages.some(({ id }) => id === answered.id)) thread.msgs = conversation.messages;
 }
 
-function recipientsFor(mode: ComposeMode, thread: ThreadContext, answered: InboxMessage | undefined): { to: string; cc: string } {
-  if (mode === 'new') return { to: thread._composeTo ?? '', cc: '' };
-  if (mode === 'forward' || !answered) return { to: '', cc: '' };
-  const own = on._zvMeSet();
-  const others = (line: string): string[] => _inboxAddrsIn(line).filter((address) => !own[address]);
-  const sender = answered.dir === 'in' ? answerLine(answered) : '';
-  if (mode === 'reply') return { to: others(sender).join(', ') || on._mailCounterparty(answered), cc: '' };
-  const to = others([sender, answered.to].join());
-  const cc = others(answered.cc ?? '').filter((address) => !to.includes(address));
-  return { to: to.join(', '), cc: cc.join(', ') };
-}
-
-/** Whether an answer to the same mail is being written already, and nothing else was handed over for this one. */
-function answersSame({ answers, view }: Writing, thread: ThreadContext, options: ComposeOptions): boolean {
-  const { mode, ai, to, cc, subject, body, bodyHtml, draftId, attachDocIds, followUps } = options;
-  const isPlain = ![ai, to, cc, subject, body, bodyHtml, draftId, attachDocIds, followUps].some(Boolean);
-  return isPlain && isReply(mode) && isReply(answers?.mode) && answers?.id === answeredIn(thread)?.id && view.checkVisibility();
-}
-
-/** Makes the open answer one to the sender or to all. What is written stays, and whom the user added. */
-function readdress(writing: Writing, mode: ComposeMode): void {
-  const { thread, begun, answers, context, editor } = writing;
-  if (answers && answers.mode !== mode) {
-    const [given, now] = [recipientsFor(mode, thread, answeredIn(thread)), envelopeOf(writing)];
-    const known = new Set([begun.to, begun.cc, given.to, given.cc].flatMap(_inboxAddrsIn));
-    for (const [name, key] of [
-      ['To', 'to'],
-      ['Cc', 'cc'],
-    ] as const) {
-      const added = _inboxAddrsIn(now[key]).filter((address) => !known.has(address));
-      fieldOf(writing, name)!.value = [given[key], ...added].filter(Boolean).join(', ');
-    }
-    Object.assign(writing, { begun: { ...begun, ...given }, answers: { ...answers, mode } });
-    on._zvReplyMode = mode;
-    on._zvQuoteRefreshPeople(context.hash);
-    saveAfterPause(writing);
-  }
-  editor.focus();
-}
-
-function subjectFor(mode: ComposeMode, title: string): string {
-  return mode === 'new' || !title ? title : answeringSubject(title, mode === 'forward' ? 'Fwd' : 'Re');
-}
-
-/** Whom the mail goes to and what it is called, unless whoever opens the composer says so. */
-function envelopeFor(mode: ComposeMode, given: MailContext, thread: ThreadContext): { to: string; cc: string; subject: string } {
-  const answered = mode === 'new' ? undefined : answeredIn(thread);
-  const { to, cc } = recipientsFor(mode, thread, answered);
-  return {
-    to: given.toOverride ?? to,
-    cc: given.ccOverride ?? cc,
-    subject: given.subjectOverride ?? subjectFor(mode, answered?.subject || thread.title),
-  };
-}
-
-let focusAgain: ((within: Document) => unknown) | undefined;
-
 /** Draws the composer for the context in `_mailCtx`. */
 export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai = false, draft?: WholeDraft): void {
   const [context, thread] = [on._mailCtx, on._inboxThreadData[hash]];
   if (!context || !thread) return;
   const answered = mode === 'new' ? undefined : answeredIn(thread);
-  const answers = draft
-    ? draft.answers
-    : answered && { id: answered.id, mode, messageId: answered.messageId, references: answered.references };
-  const style = draft?.replyStyle ?? _zvReplyStyle();
   const fromAccount = draft?.fromAccount || mailboxFor(answered);
-  resetState(context, answers, mode, draft);
+  const answers = answered && { id: answered.id, mode, messageId: answered.messageId, references: answered.references };
+  const opening: Opening = { hash, context, thread, mode, fromAccount, answers: draft ? draft.answers : answers, draft };
+  tellPage(opening);
+  noteFocus();
+  const writing = draw(opening);
+  composer.writing = writing;
+  listen(writing);
+  on._msgvBoxes(false);
 
-  focusAgain = rememberFocus();
+  fillIn(writing, hash);
+  if (draft) rememberAsOpened(writing);
+  if (mode !== 'new') void bring(writing.editor, _mailAutoSignature());
+  if (mode === 'forward' && answered && !draft) void attachFilesOf(writing, answered);
+  if (!on._zvCfgCache) void addFromPicker(writing, fromAccount);
+  if (ai) void draftIntoComposer(writing);
+}
+
+/** What the composer is drawn from. */
+interface Opening extends Pick<Writing, 'context' | 'thread' | 'answers'> {
+  hash: string;
+  mode: ComposeMode;
+  fromAccount: string;
+  draft: WholeDraft | undefined;
+}
+
+/** Sets what other features read of the open mail; all else about it stands in `composer.writing`. */
+function tellPage({ context, answers, mode, draft }: Opening): void {
+  on._zvReplyRef = answers && isReply(mode) ? { messageId: answers.messageId, references: answers.references } : null;
+  on._zvReplyTargetId = answers?.id ?? '';
+  on._zvReplyMode = mode;
+  on._mailDraftId = context.draftId;
+  noteInAddress(context.draftId);
+  on._mailJustSent = false;
+  on._mailAtts = [...(draft?.attachments ?? [])];
+}
+
+function draw({ hash, context, thread, answers, mode, fromAccount, draft }: Opening): Writing {
+  const style = draft?.replyStyle ?? _zvReplyStyle();
   const host = hostFor(context.mountId) ?? _mailEnsureModalHost(titles[mode]);
   host.hidden = false;
   host.innerHTML = viewHtml({
@@ -182,7 +149,7 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     style,
   }).text;
   const [view, editor] = [host.firstElementChild as HTMLElement, host.querySelector(`#${composerBody}`) as HTMLElement];
-  const writing: Writing = {
+  return {
     context,
     thread,
     answers,
@@ -195,32 +162,18 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     edition: draft?.edition,
     begun: envelopeOf({ view }),
   };
-  composer.writing = writing;
-  listen(writing);
-  on._msgvBoxes(false);
+}
 
+/** Puts in the text that was handed over, and below it what is answered. */
+function fillIn(writing: Writing, hash: string): void {
+  const { editor, context } = writing;
   editor.innerHTML = editorHtml(context.bodyHtmlOverride) || '<div><br></div>';
   focusFirstMissing(writing);
-  // A text that was handed over may quote the conversation already, in another program's way.
+  // The text may quote the conversation already, in another program's way.
   const isQuoted = !_zvQuoteFindIsland(editor) && _bodyCarriesQuote(context.bodyHtmlOverride);
   if (context.source !== 'drafts' && !isQuoted) _inboxQuoteToggle(hash);
   _zvComposeStyleHint();
   _mailAttRender();
-  if (draft) rememberAsOpened(writing);
-  if (mode !== 'new') void bring(editor, _mailAutoSignature());
-  if (mode === 'forward' && answered && !draft) void attachFilesOf(writing, answered);
-  if (!on._zvCfgCache) void addFromPicker(writing, fromAccount);
-  if (ai) void draftIntoComposer(writing);
-}
-
-function resetState(context: MailContext, answers: AnsweredMail | undefined, mode: ComposeMode, draft: WholeDraft | undefined): void {
-  on._zvReplyRef = answers && isReply(mode) ? { messageId: answers.messageId, references: answers.references } : null;
-  on._zvReplyTargetId = answers?.id ?? '';
-  on._zvReplyMode = mode;
-  on._mailDraftId = context.draftId;
-  noteInAddress(context.draftId);
-  on._mailJustSent = false;
-  on._mailAtts = [...(draft?.attachments ?? [])];
 }
 
 function focusFirstMissing(writing: Writing): void {
@@ -249,51 +202,6 @@ function listen(writing: Writing): void {
     press.stopPropagation();
     void (sends ? on._mailComposeSend() : _inboxComposeClose());
   });
-}
-
-function close(writing: Writing): void {
-  if (composer.writing !== writing) return;
-  leaveHost(writing);
-  if (on._zvComposeFrame) on._zvComposeSoloClose();
-  else if (document.activeElement === document.body) focusAgain?.(document);
-}
-
-/**
- * Saves what was written and closes; `isWanted` when the user asked for the mail to be kept as it stands. False when it could
- * not be saved: the composer stays open then.
- */
-export async function _inboxComposeClose(isWanted = false): Promise<boolean> {
-  const { writing } = composer;
-  if (!writing) return true;
-  await _mailArrived(writing.editor);
-  if (composer.writing !== writing) return true;
-  if (holdsWork(writing, { signed: isWanted || wasAddressed(writing) })) {
-    if (!(await saveAloud(writing))) {
-      bringForward(writing);
-      return false;
-    }
-  } else if (on._mailDraftId === writing.newId && !on._mailJustSent) {
-    // What a pause in typing saved has been taken out again since.
-    await dropDraft(writing);
-  }
-  close(writing);
-  return true;
-}
-
-export async function _mailComposeDiscard(): Promise<void> {
-  const { writing } = composer;
-  const offerBack = writing && wayBack(writing);
-  if (!writing || !(await dropDraft(writing))) return;
-  close(writing);
-  offerBack?.();
-}
-
-/** A pane that held the composer shows another message now. */
-export function closeIfDrawnOver(): void {
-  const { writing } = composer;
-  if (!writing || writing.view.isConnected) return;
-  if (holdsWork(writing)) void _inboxComposeClose();
-  else close(writing);
 }
 
 /** Opens a draft as it was left: with its copies, its files and the message that it answers. */

@@ -16,9 +16,9 @@ import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf, outgoingHtml } from '../quote/island.ts';
 import { composer, envelopeOf, fieldOf, inTurn, isReply, statusLine, type Writing } from '../state.ts';
 import { _mailArrived } from './arriving.ts';
+import { _inboxComposeClose } from './close.ts';
 import { holdsWork, saveAfterPause, saveInTurn } from './drafts.ts';
 import { leaveHost, tellCaller } from './host.ts';
-import { _inboxComposeClose } from './open.ts';
 import { _zvComposeSoloSent } from './solo.ts';
 
 const questions = [
