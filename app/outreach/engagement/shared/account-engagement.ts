@@ -104,10 +104,9 @@ function replyPart(
   return { v: valueOf(back * pace, Math.max(1, due * answerRate)), text };
 }
 
-export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone, hasTracking }: Signs = {}): CycleRead {
-  const { events, start, end, heard, lastTheirs, chased = 0 } = cycle;
+function countsOf(events: readonly Act[]): CycleRead['counts'] {
   const count = (...kinds: string[]): number => events.filter(({ kind }) => kinds.includes(kind)).length;
-  const counts = {
+  return {
     out: count('out'),
     in: count('in'),
     people: peopleIn(events.filter(isTheirs)),
@@ -116,16 +115,19 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
     clicks: count('click'),
     zone: count('zoneVisit', 'zoneAct'),
   };
-  const tracked = events.filter(({ kind, n }) => kind === 'out' && n > 0).length;
-  const days = Math.max(0, Math.floor(((end ?? asOf) - start) / DAY));
-  const since = Math.max(0, Math.floor((asOf - lastTheirs) / DAY));
+}
+
+/** How far a deal has come: `days` since it began, `since` their last act, and how many of the user's mails they could answer. */
+type Standing = Pick<CycleRead, 'counts' | 'days' | 'since'> & { due: number };
+
+/** Each part of the score, beside what a standard deal shows by now. */
+function partsOf(cycle: Cycle, { counts, days, since, due }: Standing, baseline: Numbers, { hasZone, hasTracking }: Signs): Part[] {
   const progress = within(days / baseline.cycleDays, 0.15, 1, 1);
   const [meetings, people] = [baseline.meetings * progress, Math.max(1, baseline.contacts * progress)];
   const usual = (expected: number): string => `where ${Math.max(1, Math.round(expected))} is usual by now`;
   const usualSilence = Math.max(baseline.replyDays * 2, baseline.cycleDays / 8);
-
-  const due = dueAnswers(cycle, baseline, asOf);
-  const measured: Part[] = [
+  const tracked = cycle.events.filter(({ kind, n }) => kind === 'out' && n > 0).length;
+  return [
     { key: 'reply', label: 'Answers', ...replyPart(cycle, counts, baseline, due) },
     {
       key: 'meetings',
@@ -149,8 +151,8 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
     {
       key: 'recency',
       label: 'Last heard',
-      v: heard ? valueOf(usualSilence, Math.max(since, usualSilence / 3)) : 0,
-      text: !heard ? 'nothing from them yet' : since ? `last heard ${counted(since, 'day')} ago` : 'heard from today',
+      v: cycle.heard ? valueOf(usualSilence, Math.max(since, usualSilence / 3)) : 0,
+      text: !cycle.heard ? 'nothing from them yet' : since ? `last heard ${counted(since, 'day')} ago` : 'heard from today',
     },
     {
       key: 'clicks',
@@ -159,19 +161,30 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
       text: `${counted(counts.clicks, 'click')}${tracked ? ` in ${counted(tracked, 'tracked email')}` : ''}`,
     },
   ];
+}
+
+/** The mean of the parts that apply, each by its weight. */
+function meanOf(parts: readonly Part[]): number {
+  const applying = parts.flatMap(({ key, v }) => (v === null ? [] : [{ v, weight: weights[key] ?? 0 }]));
+  const weight = applying.reduce((sum, part) => sum + part.weight, 0);
+  return weight ? applying.reduce((sum, part) => sum + part.v * part.weight, 0) / weight : 0;
+}
+
+export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, signs: Signs = {}): CycleRead {
+  const { events, start, end, heard, lastTheirs, chased = 0 } = cycle;
+  const counts = countsOf(events);
+  const days = Math.max(0, Math.floor(((end ?? asOf) - start) / DAY));
+  const since = Math.max(0, Math.floor((asOf - lastTheirs) / DAY));
+  const due = dueAnswers(cycle, baseline, asOf);
+  const measured = partsOf(cycle, { counts, days, since, due }, baseline, signs);
   // Whom the user has only just written to is neither cold nor quiet.
   const isTooEarly = !heard && !due && end === undefined;
   const parts = isTooEarly ? measured.map((part) => ({ ...part, v: null })) : measured;
-  const applying = parts.flatMap(({ key, v }) => (v === null ? [] : [{ v, weight: weights[key] ?? 0 }]));
-  const weight = applying.reduce((sum, part) => sum + part.weight, 0);
-  const mean = weight ? applying.reduce((sum, part) => sum + part.v * part.weight, 0) / weight : 0;
-  const score = Math.max(1, Math.round(mean * 10));
-  const label = isTooEarly ? 'Just begun' : (labels.find(([least]) => score >= least)?.[1] ?? '');
-  const status = end === undefined ? 'open' : 'ended';
+  const score = Math.max(1, Math.round(meanOf(parts) * 10));
   return {
     score,
-    label,
-    status,
+    label: isTooEarly ? 'Just begun' : (labels.find(([least]) => score >= least)?.[1] ?? ''),
+    status: end === undefined ? 'open' : 'ended',
     parts,
     start: localDay(new Date(start)),
     end: end === undefined ? '' : localDay(new Date(end)),

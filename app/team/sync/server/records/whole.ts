@@ -80,19 +80,12 @@ async function clearClocks({ store }: App): Promise<void> {
 /** Its id says nothing to anybody. */
 const nameOfOrg = (app: App): string => app.loadConfig().recSync?.orgName || 'your organization';
 
-async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
+/** Removes what colleagues gave; gives the ids of all that went, also of rows such as the brief that an AI wrote of an account. */
+async function removeSynced(app: App): Promise<{ records: number; removed: string[] }> {
   const { store } = app;
-  const org = nameOfOrg(app);
-  await noteLeaving(app);
-  // Unpaired first: what a cycle under way still brings must find the door shut.
-  const unpaired = { orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} };
-  await app.saveConfig(({ recSync }) => ({ ...unpaired, recSync: { ...recSync, leaving: reason } }));
-  // While the accounts are still here, so that a stop leaves none of it unmarked.
-  await keepLeftovers(app);
-  let records = 0;
-  const removed: string[] = [];
-  // Such as the brief that an AI wrote of an account.
   const ownRows = app.gather('rowsByRecord').flatMap((tables) => Object.entries(tables));
+  const removed: string[] = [];
+  let records = 0;
   for (const table of syncedTables(app)) {
     for (const id of syncedIds(app, table)) {
       await pause();
@@ -110,9 +103,12 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
       }
     }
   }
-  await clearHistory(app, removed);
-  // What that organization was not told yet is nothing for another one.
-  const pushedAt = new Date(app.now()).toISOString();
+  return { records, removed };
+}
+
+/** What the organization was not told yet is nothing for another one. */
+async function dropUntold({ store, now }: App): Promise<void> {
+  const pushedAt = new Date(now()).toISOString();
   for (const { id } of await store.find('journal', { pushedAt: '' })) {
     await pause();
     await store.patch('journal', id, { pushedAt });
@@ -123,8 +119,21 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
       await store.remove(table, id).catch(() => {});
     }
   }
+}
+
+async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
+  const org = nameOfOrg(app);
+  await noteLeaving(app);
+  // Unpaired first: what a cycle under way still brings must find the door shut.
+  const unpaired = { orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} };
+  await app.saveConfig(({ recSync }) => ({ ...unpaired, recSync: { ...recSync, leaving: reason } }));
+  // While the accounts are still here, so that a stop leaves none of it unmarked.
+  await keepLeftovers(app);
+  const { records, removed } = await removeSynced(app);
+  await clearHistory(app, removed);
+  await dropUntold(app);
   await clearClocks(app);
-  for (const id of cursors) await store.remove('sync_state', id);
+  for (const id of cursors) await app.store.remove('sync_state', id);
   const purged = { purgedAt: new Date(app.now()).toISOString(), purgedFrom: org, purgedReason: reason, purgedRecords: records };
   await app.saveConfig({ recSync: { enabled: false, send: {}, recv: {}, ...purged } });
   app.use(teammates).forget();
