@@ -1,21 +1,16 @@
-import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import { insideFolder } from '#core/server/inside-folder.ts';
 import { pause } from '#core/server/pause.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
-import { documentFiling } from '#book/documents/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { type Area, erasedAfterPeriod, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
-import { emptied, scrubDeep } from './scrub.ts';
+import { clearHistory, historyTable, makeEraser } from './erase-rows.ts';
 import { EMAIL_KEYS, holdsPeople } from './people.ts';
 import type { Subject } from './subject.ts';
 import { addressesIn, isOfNamesake, NAME_TABLES, touches, verdictOn } from './verdict.ts';
@@ -54,7 +49,6 @@ export interface PassOptions<Row> {
 
 /** These hold keys of addresses alone, or times by a record's id; who waits in `privacy_left` goes once the erase is done. */
 const ownTables = new Set(['privacy_erased', 'privacy_left', 'privacy_request', 'privacy_state', 'rec_clock']);
-const historyTable = 'audit_log';
 const mostAtOnce = 300;
 
 function parse({ id, data }: Stored): AnyRecord | null {
@@ -88,13 +82,6 @@ const entityIdOf = ({ data }: Stored): string => /"entityId":"([^"]*)"/.exec(dat
 
 const lastRow = ({ store }: App): number => store.rawAll<{ last: number | null }>('SELECT max(rowid) AS last FROM audit_log')[0]?.last ?? 0;
 
-/** Takes the person out of the history, whose rows no other write may change. Of what went with them it keeps no value. */
-function clearHistory({ store }: App, row: AnyRecord, subject: Subject, removed: ReadonlySet<string>): void {
-  const isAbout = subject.ids.has(String(row['entityId'] ?? '')) || removed.has(String(row['entityId'] ?? ''));
-  const cleared = scrubDeep({ ...row, ...(isAbout && { entityName: '', changes: [] }) }, subject);
-  store.rawRun('UPDATE audit_log SET data = ? WHERE id = ?', [JSON.stringify(cleared), row.id]);
-}
-
 /** What readers did on a page, such as booking a time, stands on its record alone. */
 const showsThem = ({ url, publishedAt = '', unpublishedAt = '', content = {} }: Partial<Zone>, subject: Subject): boolean =>
   Boolean(url) && publishedAt > unpublishedAt && Object.values(touches(content, subject)).some(Boolean);
@@ -106,7 +93,6 @@ const pageName = ({ title, entityName }: Partial<Zone>): string =>
 export async function passOver<Row>(app: App, subject: Subject, options: PassOptions<Row>): Promise<Pass<Row>> {
   const { store } = app;
   const { apply, most, keep } = options;
-  const actor = { actor: 'privacy', reason: options.isAfterPeriod ? erasedAfterPeriod : erasedOnRequest };
   const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
   const areas = makeAreas<Row>(most);
   const done: Omit<Pass<Row>, 'areas'> = {
@@ -123,34 +109,8 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     former: [],
   };
   const historyEnds = lastRow(app);
-  const removed = new Set<string>();
+  const { removed, carryOut } = makeEraser(app, subject, options.isAfterPeriod ? erasedAfterPeriod : erasedOnRequest, done);
   const isOfRemoved = (stored: Stored): boolean => removed.has(entityIdOf(stored));
-
-  /** A message file that the app wrote, and nothing else that the row may name. */
-  async function dropMessageFile(row: AnyRecord): Promise<void> {
-    const path =
-      /\.eml$/i.test(String(row['emlPath'] ?? '')) &&
-      (await insideFolder(join(app.dataDir, 'out'), join(app.dataDir, String(row['emlPath']))));
-    if (!path) return;
-    await rm(path, { force: true });
-    done.files += 1;
-  }
-  async function removeDocument(row: AnyRecord): Promise<void> {
-    const filing = app.use(documentFiling);
-    const path = await filing.pathOf(row.id);
-    await filing.remove(row.id);
-    if (path && !existsSync(path)) done.files += 1;
-    else if (path || row['absPath']) done.filesLeft += 1;
-  }
-  async function change(table: TableName, row: AnyRecord, verdict: Verdict): Promise<void> {
-    if (table === historyTable) return clearHistory(app, row, subject, removed);
-    if (verdict === 'scrub') await store.put(table, scrubDeep(row, subject), actor);
-    if (verdict === 'blank') await store.put(table, emptied(table, row, subject), actor);
-    // A mail that the cloud holds comes back once it is cancelled; a row that is gone would let it leave.
-    if (verdict === 'delete' && table === 'scheduled_email') await store.patch(table, row.id, { status: 'cancelled' }, actor);
-    if (verdict === 'delete') await (table === 'document' ? removeDocument(row) : store.remove(table, row.id, actor));
-    if (row['emlPath'] && verdict !== 'scrub') await dropMessageFile(row);
-  }
 
   function noteFormer({ changes = [] }: Partial<AuditRow>): void {
     const left = changes.flatMap(({ k, from }) => (EMAIL_KEYS.some((field) => field === k) ? addressesIn(from) : []));
@@ -174,20 +134,6 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     // So its history, which is judged later, stays as well.
     if (isOfNamesake(row, subject)) subject.ofNamesakes.add(row.id);
     return verdictOn(table, row, subject, own);
-  }
-
-  /** Whether it could be done. */
-  async function carryOut(table: TableName, row: AnyRecord, verdict: Verdict): Promise<boolean> {
-    try {
-      await change(table, row, verdict);
-      done.changed.push({ table, id: row.id, verdict });
-      if (verdict === 'delete') removed.add(row.id);
-      return true;
-    } catch (error) {
-      done.errors += 1;
-      app.log(`[privacy] a row of ${table} could not be changed: ${reasonOf(error)}`);
-      return false;
-    }
   }
 
   function count(table: TableName, row: AnyRecord, verdict: Verdict): void {
@@ -253,7 +199,7 @@ async function forgetTraces(
       app.log(`[privacy] something derived from erased rows is still there: ${reasonOf(error)}`);
     }
   }
-  for await (const stored of rowsOf(app, 'audit_log' as TableName, historyEnds)) {
+  for await (const stored of rowsOf(app, historyTable as TableName, historyEnds)) {
     const row = (removed.has(entityIdOf(stored)) || subject.mayMention(stored.data, true)) && parse(stored);
     if (row) clearHistory(app, row, subject, removed);
   }

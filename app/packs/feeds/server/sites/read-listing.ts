@@ -156,6 +156,34 @@ const countedApart = new RegExp(
   'gi',
 );
 
+/** All that a page says, with its baths in one figure each. */
+const saidOn = (nodes: Nodes): string =>
+  wordsOf(nodes)
+    .replaceAll(/[^\S\n]+/g, ' ')
+    .replaceAll(/\s*\n\s*/g, '\n')
+    .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5')
+    .replaceAll(countedApart, (_, full: string, half: string) => `${Number(full) + Number(half) / 2} baths`)
+    // "Baths: 2/1" has two whole ones and a half.
+    .replaceAll(/(\bbaths?\s*:?\s*\d)\/1\b(?!\/)/gi, '$1.5');
+
+/** Where a home stands: as the page tells programs, else as it tells people. */
+function addressOf(homes: readonly Fields[], titles: string[], all: string): Pick<ListingCard, 'address' | 'city' | 'state' | 'zip'> {
+  const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
+  if (place) {
+    const told = (part: string): string => plainWords(text(place[part]));
+    const where = { city: told('addressLocality'), state: told('addressRegion'), zip: told('postalCode').slice(0, 5) };
+    return { address: streetOf(told('streetAddress'), where), ...where };
+  }
+  const [, street = '', city = '', state = '', zip = ''] =
+    titles.map((line) => inOneLine.exec(line)).find(Boolean) ??
+    onEnvelope(titles) ??
+    inParts(titles, all) ??
+    inTable(all) ??
+    inOneLine.exec(all) ??
+    [];
+  return { address: street.trim(), city: city.trim(), state, zip: zip.slice(0, 5) };
+}
+
 export function readListing(html: string, pageUrl: string): ListingCard {
   const nodes = parseDocument(html).children;
   const entries = structured(nodes);
@@ -164,13 +192,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
     metas.flatMap(({ attribs }) =>
       (attribs['property'] ?? attribs['name']) === name && attribs['content'] ? [attribs['content'].trim()] : [],
     );
-  const all = wordsOf(nodes)
-    .replaceAll(/[^\S\n]+/g, ' ')
-    .replaceAll(/\s*\n\s*/g, '\n')
-    .replaceAll(/(\d) ?(?:½|1\/2)(?=[ -]?ba)/gi, '$1.5')
-    .replaceAll(countedApart, (_, full: string, half: string) => `${Number(full) + Number(half) / 2} baths`)
-    // "Baths: 2/1" has two whole ones and a half.
-    .replaceAll(/(\bbaths?\s*:?\s*\d)\/1\b(?!\/)/gi, '$1.5');
+  const all = saidOn(nodes);
   const titles = [
     ...meta('og:title'),
     ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) =>
@@ -181,20 +203,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   ];
 
   const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
-  const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
-  const [, street = '', city = '', state = '', zip = ''] =
-    titles.map((line) => inOneLine.exec(line)).find(Boolean) ??
-    onEnvelope(titles) ??
-    inParts(titles, all) ??
-    inTable(all) ??
-    inOneLine.exec(all) ??
-    [];
-  const told = (part: string): string => plainWords(text(place?.[part]));
-  const where = place
-    ? { city: told('addressLocality'), state: told('addressRegion'), zip: told('postalCode').slice(0, 5) }
-    : { city: city.trim(), state, zip: zip.slice(0, 5) };
-  const written = place ? streetOf(told('streetAddress'), where) : street.trim();
-
+  const { address: written, ...where } = addressOf(homes, titles, all);
   const { words, ...said } = pageFacts(all, written);
   const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
   const price = first([...offers, ...homes], 'price', 'lowPrice') || meta('product:price:amount')[0];
