@@ -17,7 +17,7 @@ import {
   type Connection,
   type Requested,
 } from '../shared/connections.ts';
-import { isStopped, takesPart } from '../shared/room-rules.ts';
+import { _roomOwnedByMe, isAccountShare, isStopped, takesPart } from '../shared/room-rules.ts';
 import type { SharedRoom } from '../shared/share-routes.ts';
 import { _transportActive } from '../shared/transport-settings.ts';
 import { plainAddress, typedAddress, type TransportRecord } from '../shared/transport.ts';
@@ -169,10 +169,17 @@ function step(take: (app: App, from: string, name: string, known: Connection | u
   };
 }
 
-/** The user asked them, at this computer, or they are a colleague whose chat was not removed. */
+/** Whether the user gave them an account, in which the two can talk already, or a live page. */
+async function sharesWith({ store, loadConfig }: App, address: string): Promise<boolean> {
+  const isTheirs = (room: SharedRoom): boolean =>
+    isAccountShare(room) && !isStopped(room) && !room.draft && _roomOwnedByMe(room, loadConfig()) && takesPart(room, address);
+  return (await store.find('zone_share', { toEmail: address })).length > 0 || store.getAll('shared_room').some(isTheirs);
+}
+
+/** The user asked them, at this computer, or shares something with them, or they are a colleague; and their chat was not removed. */
 async function isWelcome(app: App, from: string, known?: Connection): Promise<boolean> {
   if (known?.status === 'accepted' || (known?.status === 'pending' && known.direction === 'out')) return true;
-  return known?.status !== 'declined' && (await teammate(app, from)) !== undefined;
+  return known?.status !== 'declined' && ((await sharesWith(app, from)) || (await teammate(app, from)) !== undefined);
 }
 
 /** Nobody looks at the page of chats for a request that they don't know of. */

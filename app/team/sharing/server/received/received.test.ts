@@ -333,6 +333,20 @@ test('two people connect, talk, part and connect again; an acceptance that nobod
   expect([ann.store.count('connection'), ann.store.get('shared_room', roomId)?.deleted]).toEqual([1, undefined]);
 });
 
+test('whoever was given an account may write to its owner at once; a stranger asks first', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  await takeIn(ann, ben, cy);
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Isfjord' });
+  const recipientMeta = [{ id: `invite:${benAt}`, email: benAt, name: 'Ben', label: '', invite: false }];
+  const about = { rootType: 'company', rootId: 'Comp-1', includeContactIds: [], recipientContactIds: [], message: '', draft: false };
+  await askSelf(ann, shareAccount, { ...about, recipientMeta });
+  for (const guest of [ben, cy]) await guest.api(requestConnection, { toEmail: annAt });
+  await takeIn(ann, ben);
+  expect(await ann.api(syncConnections, {})).toMatchObject({ accepted: [{ withEmail: benAt }], pendingIn: [{ withEmail: cyAt }] });
+  expect(await ben.api(requestConnection, { toEmail: annAt })).toMatchObject({ already: true });
+});
+
 test.each([
   [{ details: { field: 'Seats', newValue: 0 } }, 'Seats → 0'],
   [{ details: { sequenceName: 'Thaw' }, message: 'Own' }, 'Sequence: Thaw'],
