@@ -167,8 +167,10 @@ function shownOf({ rootType = 'company', sharedFields }: SharedRoom, held: Field
 /** What the owner changes on their own record shows in its shared accounts too; the other fields stay as whoever wrote them last left them. */
 export async function followRecord(app: App, { action, table, record, previous }: Write): Promise<void> {
   if (action !== 'update' || !previous) return;
-  for (const room of await app.store.find('shared_room', { rootOriginId: record.id, rootType: table })) {
-    if (isStopped(room) || !_roomOwnedByMe(room, app.loadConfig())) continue;
+  for (const { id } of await app.store.find('shared_room', { rootOriginId: record.id, rootType: table })) {
+    // Read anew: the record may have been written twice in a row.
+    const room = app.store.get('shared_room', id);
+    if (!room || isStopped(room) || !_roomOwnedByMe(room, app.loadConfig())) continue;
     const held: Fields = rootNodeOf(room)?.payload ?? {};
     const [before, now] = [shownOf(room, held, previous), shownOf(room, held, record)];
     const changed = [...new Set([...before.keys(), ...now.keys()])].flatMap((field) => {

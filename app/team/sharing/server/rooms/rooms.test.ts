@@ -66,10 +66,11 @@ test('what the owner changes on the record itself shows at the others, who keep 
   const shownAt = (app: TestApp): unknown => app.store.get('shared_room', roomId)?.nodes?.[0]?.payload;
   await ben.api(routes.updateRoot, { roomId, fields: { companyCity: 'Oslo' } });
   await takeIn(ann);
-  await ann.store.patch('company', 'mars', { companyPhone: '555 0101', rating: 'still secret' });
+  for (const change of [{ companyPhone: '555 0101', rating: 'still secret' }, { companyZip: '8001' }])
+    void ann.store.patch('company', 'mars', change);
   await vi.waitFor(async () => {
     await takeIn(ben);
-    expect(shownAt(ben)).toMatchObject({ companyPhone: '555 0101', companyCity: 'Oslo' });
+    expect(shownAt(ben)).toMatchObject({ companyPhone: '555 0101', companyZip: '8001', companyCity: 'Oslo' });
   });
   expect(JSON.stringify(shownAt(ben))).not.toContain('secret');
   await ann.store.patch('company', 'mars', { companyName: 'Marsvik Seafood', companyPhone: '' });
