@@ -80,7 +80,11 @@ export async function _mailSaveAndTry(): Promise<void> {
   await saveEmailConfig();
   const line = document.getElementById(status);
   if (!line?.textContent?.startsWith('✓')) return;
-  if (!email || !password()) return say(status, 'Saved. An address and its app password connect a mailbox.', 'soon');
+  if (!email || !password()) {
+    // What was said of a mailbox that was taken away goes with it.
+    void on._inboxFetch();
+    return say(status, 'Saved. An address and its app password connect a mailbox.', 'soon');
+  }
   const trying = '✓ Saved. Signing in…';
   say(status, trying, 'ok');
   const answer = await trySignIn(email);
