@@ -24,11 +24,11 @@ export const settings: ServerFeature = {
     }),
     answer(identity, {}, (_, app) => {
       const config = app.loadConfig();
-      const { userEmail = '', installId = '', orgName, recSync, orgDomain = '', orgId = '', appToken } = config;
+      const { userEmail = '', installId = '', orgName, recSync, orgDomain = '', orgId = '', appToken, appTokenRefused } = config;
       return {
         userEmail,
         userName: ownName(config),
-        verified: Boolean(userEmail && appToken),
+        verified: Boolean(userEmail && appToken && !appTokenRefused),
         installId,
         orgName: orgName || (recSync?.orgName ?? ''),
         orgDomain,

@@ -82,7 +82,7 @@ export const answerIdentity: Answered[] = [
     const sent = { op: 'verify', email, code, installId, before, profile };
     const verified = await askSignUp<{ token: string }>(app, await signUpAddresses(app), sent);
     if (!verified.ok) return verified;
-    await app.saveConfig({ userEmail: email, appToken: verified.token, ...(name && { userName: name }) });
+    await app.saveConfig({ userEmail: email, appToken: verified.token, appTokenRefused: false, ...(name && { userName: name }) });
     // From now on others can seal for this address; should this fail, the next pull publishes.
     const keys = app.use(shareKeys);
     await keys._e2eEnsureKeys();

@@ -28,6 +28,8 @@ declare module '#core/shared/config.ts' {
     e2eKeyChangeWarnings: KeyChangeWarning[];
     /** Proves this install to the cloud services. */
     appToken: string;
+    /** The services take it no more: the user has to verify their address again. */
+    appTokenRefused: boolean;
     /** Empty for the built-in backend. */
     shareTransport: TransportMode | '';
     firebaseAuth: string;

@@ -65,7 +65,18 @@ export async function askRelay<Answer extends object>(app: App, purpose: string,
   const url = _transportProxyUrl(config);
   if (!url) throw new Error(noAddress('transportProxyUrl'));
   const caller = { email: plainAddress(config.userEmail), installId: config.installId, token: config.appToken };
-  return askHub<Answer>(app, purpose, url, { method: 'POST', sent: { ...sent, op, ...caller } });
+  const noteRefused = async (appTokenRefused: boolean): Promise<void> => {
+    if (config.appToken && appTokenRefused !== Boolean(config.appTokenRefused))
+      await app.saveConfig((now) => (now.appToken === config.appToken ? { appTokenRefused } : {}));
+  };
+  try {
+    const answer = await askHub<Answer>(app, purpose, url, { method: 'POST', sent: { ...sent, op, ...caller } });
+    await noteRefused(false);
+    return answer;
+  } catch (error) {
+    if (error instanceof HubRefusal && error.status === 401) await noteRefused(true);
+    throw error;
+  }
 }
 
 export async function askDatabase<Answer>(app: App, purpose: string, method: string, path: string, sent?: object): Promise<Answer> {

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { identity } from '#frame/settings/shared/identity.ts';
 import { mintKey, orgAdmin } from '#team/organization/shared/routes.ts';
 import { claimPairCode, mintPairCode } from '#team/phone/shared/devices.ts';
 import { publishZone, pullZone, unpublishZone } from '#zones/hub/shared/zone.ts';
@@ -49,6 +50,21 @@ test('a share crosses the hub sealed, opens for its recipient alone, and is take
   const [{ _k }] = taken(ben) as [TransportRecord];
   expect(await cy.use(transport).ask('', 'ack', { keys: [_k] })).toMatchObject({ deleted: 0 });
   expect(await world.post('/transport', { op: 'pull', email: benAt, token: cy.loadConfig().appToken })).toMatchObject({ ok: false });
+});
+
+test('an install that the services know no more says so in the settings, until its address is verified again', async () => {
+  await using world = await startWorld(features, [annAt]);
+  const [ann] = world.installs;
+  const isVerified = async (): Promise<boolean> => {
+    const told = await ann.api(identity, {});
+    return 'verified' in told && told.verified;
+  };
+  world.cloud.callers.revoke(annAt);
+  await takeIn(ann).catch(() => {});
+  expect(await isVerified()).toBe(false);
+  await ann.saveConfig({ appToken: world.cloud.callers.issue({ email: annAt, installId: ann.loadConfig().installId ?? '' }) });
+  await takeIn(ann);
+  expect(await isVerified()).toBe(true);
 });
 
 test('what goes to somebody without a key waits, and arrives in its order', async () => {
