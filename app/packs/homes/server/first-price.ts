@@ -8,7 +8,10 @@ import { listings } from './door.ts';
 /** What a home was first offered for tells of every reduction, wherever its price is changed. */
 export function keepFirstPrice({ table, record, previous }: Incoming, app: App): void {
   if (!previous || firstText(record, 'originalPrice')) return;
-  const [before, now] = [previous, record].map((listing) => BN_NUM(firstText(listing, 'listPrice', 'price')));
+  const [was, is] = [previous, record].map((listing) => firstText(listing, 'listPrice', 'price'));
+  // Every write comes by here, and most records have no price.
+  if (was === is) return;
+  const [before, now] = [BN_NUM(was), BN_NUM(is)];
   if (!before || !now || before === now || !app.use(listings).isOffered(table)) return;
   // A slip that is put right on the day it was made is no reduction.
   const today = localDay(new Date(app.now()));

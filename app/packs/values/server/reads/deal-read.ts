@@ -76,9 +76,9 @@ export function makeDealRead(
 
 /** A home that is offered for another price is judged anew: its buyers read the judgement beside that price. */
 export function followDeal(app: App, { action, table, record, previous, actor }: Write): void {
-  const [price, { dealRead }] = [askedPrice(record), record as Listing];
-  const isJudged = action === 'update' && actor !== 'sync' && dealRead?.mode === 'listing';
-  if (!isJudged || !price || price === askedPrice(previous ?? {}) || !isOnMarket(record) || !app.use(listings).isOffered(table)) return;
+  const isJudged = action === 'update' && actor !== 'sync' && (record as Listing).dealRead?.mode === 'listing';
+  const price = isJudged && askedPrice(record);
+  if (!price || price === askedPrice(previous ?? {}) || !isOnMarket(record) || !app.use(listings).isOffered(table)) return;
   app.after('the buyer’s read of a home at its new price', settlesMs, () =>
     app
       .use(turns)('buyer’s reads', () => app.use(homeReads)._dealEval(table, record.id, 'listing', false))
