@@ -95,6 +95,8 @@ const attributes = {
 /** Outlook sets its paragraphs tight in a style sheet, which goes as all of them do. */
 const tightSheet = /\bp(?:\.\w+)?\s*(?:,[^{}]{0,200})?\{\s*margin(?:-top)?\s*:\s*0/i;
 const longestSheet = 50_000;
+/** Browsers nest no deeper; what stands further in keeps its words. */
+const deepest = 500;
 
 /** Mail bodies and other HTML from outside, rebuilt from listed tags and attributes so that it may stand inside the app's own page. */
 export function _sanitizeHtmlAllow(html: string): string {
@@ -106,6 +108,7 @@ export function _sanitizeHtmlAllow(html: string): string {
     allowedSchemes: ['http', 'https', 'mailto', 'tel', 'cid', 'data'],
     nonTextTags: ['script', 'style', 'textarea', 'option', 'xmp', 'title'],
     parseStyleAttributes: false,
+    nestingLimit: deepest,
     transformTags: {
       '*': (tagName, given) => {
         const sheet = (tagName === 'p' ? lineStyle : '') + looks(tagName, given['class'], given['id']);

@@ -1,7 +1,7 @@
 import type { ImapFlow, MessageStructureObject } from 'imapflow';
 import { _decodeMimeWords, splitHead } from '../mime/headers.ts';
 import { assemble, isFile, type ParsedMessage } from '../mime/parse-message.ts';
-import { bareId, letterName, textForm, type MimePart } from '../mime/parts.ts';
+import { bareId, letterName, mostParts, textForm, type MimePart } from '../mime/parts.ts';
 
 type ListedPart = MimePart & { part: string };
 
@@ -9,14 +9,16 @@ const largestFile = 40 * 1024 * 1024;
 /** What one command fetches of a file. */
 const chunkSize = 1024 * 1024;
 
-/** A long message: its texts, and its files still to be fetched. Nothing when it is gone. */
+/** A long message: its texts and small files, and the others still to be fetched. Nothing when it is gone. */
 export async function readInParts(client: ImapFlow, uid: number, maxBytes: number): Promise<ParsedMessage | undefined> {
   const id = String(uid);
   const found = await client.fetchOne(id, { uid: true, headers: true, bodyStructure: true }, { uid: true });
   if (!found || !found.headers || !found.bodyStructure) return undefined;
-  const parts = listParts(found.bodyStructure);
-  const texts = parts.filter((part) => !isFile(part)).map(({ part }) => part);
-  const read = texts.length ? await client.downloadMany(id, texts, { uid: true, maxBytes }) : {};
+  const parts = listParts(found.bodyStructure).slice(0, mostParts);
+  // Each file that is fetched by itself has the server go through the whole message again.
+  let room = maxBytes;
+  const small = parts.filter((part) => !isFile(part) || (part.size <= room && (room -= part.size) >= 0)).map(({ part }) => part);
+  const read = small.length ? await client.downloadMany(id, small, { uid: true, maxBytes }) : {};
   checkUsable(client);
   const withContent = (part: ListedPart): MimePart => {
     const content = read[part.part]?.content;

@@ -24,7 +24,7 @@ export interface MimePart {
 
 /** What no honest message reaches, so that a crafted one can't hold the server. */
 const deepest = 20;
-const mostParts = 500;
+export const mostParts = 500;
 
 /** The leaves of a message, in their order. */
 export function _imapWalkParts(headers: MailHeaders, body: Buffer, parts: MimePart[] = [], depth = 0): MimePart[] {

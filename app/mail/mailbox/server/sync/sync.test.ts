@@ -266,6 +266,20 @@ test('a long mail is read without its large files, which are kept beside it', as
   await expect.poll(() => [...app.use(mailFiles).read(mail!, 0)!]).toHaveLength(0);
 });
 
+test('the small files of a long mail come in one piece with its text, however many a stranger attached', async () => {
+  const bytes = Buffer.from(Array.from({ length: 700 }, (_, at) => at % 256));
+  const file = `--b\r\nContent-Type: text/plain; charset=iso-8859-1; name="f.txt"\r\nContent-Transfer-Encoding: base64\r\n\r\n${bytes.toString('base64')}\r\n`;
+  mailbox.deliver(
+    letter('many', undefined, `Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHello\r\n${file.repeat(3000)}--b--\r\n`),
+  );
+  const asked = mailbox.commands.length;
+  expect(await sync()).toMatchObject({ added: 1 });
+  expect(mailbox.commands.length - asked).toBeLessThan(40);
+  const [mail] = app.store.getAll('email');
+  expect([mail?.body, mail?.attachments?.length]).toEqual(['Hello', 499]);
+  expect(Buffer.concat([...app.use(mailFiles).read(mail!, 498)!]).equals(bytes)).toBe(true);
+});
+
 test('mail goes where the rules and the mailbox’s own folders say, and strangers are treated as the user chose', async () => {
   await app.saveConfig({ inboxSyncFolders: true, inboxAutoProvision: true, inboxFolders: [{ id: 'fld_1', name: 'harbor' }] });
   await app.store.put('company', { id: 'orr', companyName: 'Orr & Sons' });
