@@ -244,6 +244,9 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   expect(lastMail(world).text).toContain('- Sign · Mar 4, 2031');
   expect(lastMail(world).text).toContain('>https://film.example/1</a>');
   expect(lastMail(world).text.match(/Open the page/g)).toHaveLength(1);
+  // Who reads it where that day has come is shown it on the page, and is mailed it.
+  await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room', day: '2999-01-01' });
+  expect(lastMail(world).text).toContain('For later');
   expect(await ask('roomPushKey')).toMatchObject({ enabled: true, key: expect.stringMatching(/^[\w-]{87}$/) });
   expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
     ok: false,

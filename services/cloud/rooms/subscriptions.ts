@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { plainPage } from '#core/server/http/plain-page.ts';
 import { _feedUrlOk } from '#core/server/outbound/address.ts';
+import { blocksOn } from '#zones/hub/shared/blocks.ts';
 import { subscribedMark } from '#zones/reader-page/shared/links.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, liveRoom, type Reader } from './gate.ts';
@@ -49,9 +50,17 @@ async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Rea
   return {};
 }
 
-async function emailMe({ email, scope }: { email: string; scope: string }, cloud: Cloud, reader: Reader): Promise<object> {
+interface Wanted {
+  email: string;
+  scope: string;
+  /** Where the reader is. */
+  day?: string | undefined;
+}
+
+async function emailMe({ email, scope, day }: Wanted, cloud: Cloud, reader: Reader): Promise<object> {
   const { room, viewer } = reader;
-  const payload = payloadOf(cloud, room);
+  const published = payloadOf(cloud, room);
+  const payload = { ...published, ...(day && published.blocks && { blocks: blocksOn(published.blocks, day) }) };
   const marks = homeMarksOf(cloud, reader);
   const fits = payload.fits?.filter(({ id }) => !marks?.[id]?.iHid);
   const qa = qaText(payload, conversationOf(cloud, room), viewer);
@@ -77,7 +86,7 @@ const sub = z.object({
 
 export const subscriptionEndpoints: Endpoint[] = [
   forReaders('roomSubscribe', { email: mailAddress }, subscribe),
-  forReaders('roomEmailMe', { email: mailAddress, scope: cutTo(10) }, emailMe),
+  forReaders('roomEmailMe', { email: mailAddress, scope: cutTo(10), day: z.iso.date().optional() }, emailMe),
   forReaders('roomPushSubscribe', { sub }, ({ sub: { endpoint, keys } }, cloud, reader) => {
     checkPlace(cloud, 'room_devices', reader);
     cloud.db

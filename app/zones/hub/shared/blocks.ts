@@ -182,11 +182,15 @@ export interface Block {
   [field: string]: unknown;
 }
 
-/** Whether those whom a block is for see it today. */
-export function isShownToday({ hidden, showFrom = '', showUntil = '' }: Block): boolean {
-  const today = _zvTodayLocal();
-  return !hidden && showFrom.slice(0, 10) <= today && (!showUntil || today <= showUntil.slice(0, 10));
+/** Whether those whom a block is for see it on a day. */
+function isShownOn({ hidden, showFrom = '', showUntil = '' }: Block, day: string): boolean {
+  return !hidden && showFrom.slice(0, 10) <= day && (!showUntil || day <= showUntil.slice(0, 10));
 }
+export const isShownToday = (block: Block): boolean => isShownOn(block, _zvTodayLocal());
+
+/** The blocks as somebody sees them for whom it is another day than here: what is not for that day is hidden. */
+export const blocksOn = (blocks: readonly Block[], day: string): Block[] =>
+  blocks.map((block) => ({ ...block, hidden: !isShownOn(block, day), showFrom: '', showUntil: '' }));
 
 /** Whether a block was written for named readers, and so is never reused for others. */
 export function hasAudience({ audIds, aud }: Block): boolean {

@@ -175,7 +175,8 @@ export interface ReaderOperations {
   roomIdentVerify: Operation<{ email: string; code: string }, { ref: string; name: string }>;
   roomAsk: Operation<{ text: string; history?: ChatTurn[] }, { answer: string }>;
   roomSubscribe: Operation<{ email: string; name?: string }>;
-  roomEmailMe: Operation<{ email: string; scope?: string }>;
+  /** `day` is the reader's own, for sections that are shown from or until a day. */
+  roomEmailMe: Operation<{ email: string; scope?: string; day?: string }>;
   roomPushKey: Operation<object, { enabled: boolean; key: string }>;
   roomPushSubscribe: Operation<{ sub: { endpoint: string; keys: { p256dh: string; auth: string } } }>;
   /** Ends the notifications of this zone alone. */

@@ -2,6 +2,7 @@
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { subscribedMark } from '../../shared/links.ts';
 import { act } from '../base/act.ts';
 import { send, type Answer } from '../base/api.ts';
@@ -93,7 +94,8 @@ export function emailMe(wanted: string): void {
 }
 
 export async function confirmEmailMe(): Promise<void> {
-  const sentTo = await sendAddress(byId('emailTo'), 'Sending…', (email) => send('roomEmailMe', { email, scope }));
+  const day = _zvTodayLocal();
+  const sentTo = await sendAddress(byId('emailTo'), 'Sending…', (email) => send('roomEmailMe', { email, scope, day }));
   if (sentTo) flash(scope === 'qa' ? 'qaEmailBtn' : 'emailBtn', `✓ Sent to ${sentTo}`, 4000);
 }
 
