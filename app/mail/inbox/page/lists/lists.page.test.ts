@@ -831,7 +831,9 @@ test('the mailbox that is unlinked is the one whose row was pressed, also where 
   answers['POST /api/config'] = { ok: true };
   find('#extraInboxList button').click();
   await vi.waitFor(() => find('#confirmOkBtn').click());
-  await expect.poll(() => asked.findLast(({ body }) => body)?.body).toEqual(linked('two@gmail.com', 'new@gmail.com'));
+  await expect
+    .poll(() => asked.findLast(({ path, body }) => path === '/api/config' && body)?.body)
+    .toEqual(linked('two@gmail.com', 'new@gmail.com'));
 
   // What is told of one goes once it is mended.
   const told = (): string => find('#extraInboxList').textContent;
