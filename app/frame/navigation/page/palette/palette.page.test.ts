@@ -276,6 +276,22 @@ test('Enter right after a name opens the company that was added since the lists 
   served.answers['/api/company-list'] = { companies };
 });
 
+test('Enter right after a firm’s name opens the firm, though its people are found before the list of firms is in', async () => {
+  await on._cmdkWarmCache();
+  on._cmdkClose();
+  const late = Promise.withResolvers<object>();
+  served.answers['/api/company-list'] = () => late.promise;
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', firstName: 'Alba', lastName: 'Suzuki', company: 'Quay Cranes' }] };
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await vi.waitFor(() => expect(input()).not.toBeNull());
+  await userEvent.keyboard('quay{Enter}');
+  await vi.waitFor(() => expect(rows()).toContain('Alba Suzuki'));
+  late.resolve({ companies: [...companies, { id: 'c8', name: 'Quay Cranes' }] });
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
+  expect(opened.mock.calls).toEqual([['company', 'c8']]);
+  served.answers['/api/company-list'] = { companies };
+});
+
 test('nothing that answers says so, and Escape closes; no key leads away from under a question', async () => {
   on._cmdkRender([]);
   expect(document.getElementById('cmdkList')?.textContent).toBe('No matches');

@@ -158,9 +158,16 @@ function isNamed(): boolean {
   return kind === 'contact' || (kind !== 'ai' && holds(document.getElementById('cmdk-0')?.textContent ?? '', lookedFor(typed()).term));
 }
 
+/** Whether the first row bears the words as its own name, and not as that of the firm beside it. */
+function isCalled(): boolean {
+  return _cmdkItems[0]?.kind !== 'ai' && holds(document.querySelector('#cmdk-0 > .grow')?.textContent ?? '', lookedFor(typed()).term);
+}
+
+const isRead = (): boolean => performance.now() - typedAt > readMs;
+
 export function _cmdkRender(rows: Row[]): void {
   // rows that come late go in between: a choice that was made stays on its row, else the best one is chosen
-  const chosen = _cmdkSel || (performance.now() - typedAt > readMs && isNamed()) ? _cmdkItems[_cmdkSel] : undefined;
+  const chosen = _cmdkSel || (isRead() && isNamed()) ? _cmdkItems[_cmdkSel] : undefined;
   const selected = chosen ? rows.findIndex(({ kind, of }) => kind === chosen.kind && of === chosen.of) : 0;
   _cmdkSel = Math.max(0, selected >= 0 ? selected : Math.min(_cmdkSel, rows.length - 1));
   _cmdkItems = rows;
@@ -208,7 +215,7 @@ function run(row: Row | undefined): void {
 /** Who types a name and presses Enter at once means the record, though only the server may know it, or a list that is still read. */
 function enter(): void {
   if (entered) return;
-  if (!typed() || _cmdkSel || isNamed()) return _cmdkExec(_cmdkSel);
+  if (!typed() || _cmdkSel || isCalled() || (isRead() && isNamed())) return _cmdkExec(_cmdkSel);
   entered = _cmdkItems[0];
   clearTimeout(_cmdkTimer);
   void runOnceFound(entered);
@@ -216,7 +223,8 @@ function enter(): void {
 
 async function runOnceFound(row: Row | undefined): Promise<void> {
   if (!found) await askServer();
-  if (!isNamed()) await warmed;
+  // The people of a firm are found before the firm itself where its list is still read.
+  if (!isCalled()) await warmed;
   if (entered === row) run(isNamed() ? _cmdkItems[0] : row);
 }
 
