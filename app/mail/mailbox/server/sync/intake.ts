@@ -202,16 +202,33 @@ async function refresh(app: App, stored: Email, mail: Email, { message, handle }
   return isFilled ? 'filled' : 'known';
 }
 
+const notedEveryMs = 1000;
+
 /** Fetches what lies beside the record, one file at a time; what a broken connection left out comes with the next sync. */
 export async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessage): Promise<void> {
   const filesNow = (): StoredFile[] => store.get('email', id)?.attachments ?? [];
-  for (const { index, read } of large) {
-    const file = filesNow()[index];
-    const content = file?.hasFile || file?.removed ? undefined : await read();
-    if (!content) continue;
-    const size = await use(mailFiles).keep(id, index, content);
-    const attachments = filesNow().map((file, at) => (at === index ? { ...file, size, hasFile: true, cleared: false } : file));
-    await store.patch('email', id, { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] }, asSync);
+  /** The sizes of those that are here and not noted yet: a letter may have thousands, and each note writes all of them. */
+  const arrived = new Map<number, number>();
+  let [files, notedAt] = [filesNow(), performance.now()];
+
+  async function note(): Promise<void> {
+    files = filesNow();
+    notedAt = performance.now();
+    if (!arrived.size) return;
+    files = files.map((file, at) => (arrived.has(at) ? { ...file, size: arrived.get(at)!, hasFile: true, cleared: false } : file));
+    arrived.clear();
+    await store.patch('email', id, { attachments: files, attMeta: _zvAttMetaOf(files) ?? [] }, asSync);
+  }
+
+  try {
+    for (const { index, read } of large) {
+      const file = files[index];
+      const content = file?.hasFile || file?.removed ? undefined : await read();
+      if (content) arrived.set(index, await use(mailFiles).keep(id, index, content));
+      if (performance.now() - notedAt > notedEveryMs) await note();
+    }
+  } finally {
+    await note();
   }
 }
 
