@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -383,6 +383,17 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   await sweep();
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
   expect(await app.api(foundInMail, { id: 'forged' })).not.toHaveProperty('asked');
+});
+
+test('a file that names thousands of meetings has only the first of them looked up', async () => {
+  const event = (at: number): string => `BEGIN:VEVENT\r\nUID:many${at}\r\nDTSTART:${stamp(5)}\r\nSUMMARY:x\r\nEND:VEVENT\r\n`;
+  const text = `BEGIN:VCALENDAR\r\nMETHOD:CANCEL\r\n${Array.from({ length: 3000 }, (_, at) => event(at)).join('')}END:VCALENDAR`;
+  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') };
+  await app.store.put('email', { id: 'many', dir: 'in', from: 'x@elsewhere.example', attachments: [file] });
+  const found = vi.spyOn(app.store, 'find');
+  await app.api(foundInMail, { id: 'many' });
+  expect(found.mock.calls.length).toBeLessThan(500);
+  found.mockRestore();
 });
 
 test('a mail that is not from the organizer changes a meeting once the user says so', async () => {

@@ -27,6 +27,13 @@ import {
   type MailFile,
 } from './from-ics.ts';
 
+/** An invitation is to one meeting, with the dates of its series that were moved. What is beyond that is looked up for nobody: a stranger's file may name ten thousand. */
+const mostEvents = 100;
+function eventsOf(text: string): ReturnType<typeof parseCalendar> {
+  const { events, ...calendar } = parseCalendar(text);
+  return { ...calendar, events: events.slice(0, mostEvents) };
+}
+
 /** What a calendar file changes of what was announced before. */
 interface Change {
   uid: string;
@@ -40,7 +47,7 @@ interface Change {
 function changesIn(text: string, now: number): Change[] {
   if (isAnswer(text)) return [];
   const isOff = /^METHOD:CANCEL/im.test(text);
-  const [{ events, zones }, meetings] = [parseCalendar(text), invitedMeetings(text, now)];
+  const [{ events, zones }, meetings] = [eventsOf(text), invitedMeetings(text, now)];
   const momentOf = (time: DateTime | undefined): number => (time?.date ? dayOf(time) : toEpoch(time, zones));
   return events.flatMap(({ uid, sequence, rrule, recurrenceId, dtstart, status }) => {
     const start = momentOf(dtstart);
@@ -149,7 +156,7 @@ function houseOf(address: string): string {
 export async function isFromOrganizer(app: App, text: string, mail: Sender): Promise<boolean> {
   const { store, use } = app;
   const sender = houseOf(addressOf(mail));
-  for (const uid of new Set(parseCalendar(text).events.map((event) => event.uid))) {
+  for (const uid of new Set(eventsOf(text).events.map((event) => event.uid))) {
     if (!uid) continue;
     const before = store.get('email', use(lastTold).get(uid)?.emailId ?? '');
     const organizers = activitiesOf(app, uid).map(({ icsOrganizer = '' }) => icsOrganizer.toLowerCase());
@@ -169,7 +176,7 @@ export async function changeAsked(app: App, text: string): Promise<AskedChange |
 /** Of the mails by which an organizer invites to a meeting and moves it, the last alone waits for an answer. */
 async function settleOvertaken({ store, use }: App, text: string, mailId: string): Promise<void> {
   const last = use(lastTold);
-  for (const { uid, sequence, recurrenceId } of isAnswer(text) ? [] : parseCalendar(text).events) {
+  for (const { uid, sequence, recurrenceId } of isAnswer(text) ? [] : eventsOf(text).events) {
     // A date that is moved by itself leaves its series to be answered.
     if (!uid || recurrenceId) continue;
     const before = last.get(uid);
@@ -187,7 +194,7 @@ async function settleOvertaken({ store, use }: App, text: string, mailId: string
 export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEventId = '', meetingStart = '' }: Activity): boolean {
   const text = files.map(calendarText).find(Boolean);
   if (!text) return false;
-  const { events, zones } = parseCalendar(text);
+  const { events, zones } = eventsOf(text);
   return !events.some(({ uid, dtstart, recurrenceId }) => {
     const isOwn = [icsUid, `${id}@zovira`, `${gcalEventId}@google.com`].includes(uid) || icsUid.startsWith(`ics:${uid}:`);
     return toEpoch(dtstart, zones) === Date.parse(meetingStart) || (isOwn && !recurrenceId);
@@ -198,7 +205,7 @@ export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEv
 export function answerIn(files: readonly MailFile[], { meetingStart = '' }: Activity): 'coming' | 'declined' | 'off or elsewhen' | '' {
   const text = files.map(calendarText).find(Boolean) ?? '';
   if (/^METHOD:COUNTER/im.test(text)) {
-    const { events, zones } = parseCalendar(text);
+    const { events, zones } = eventsOf(text);
     // The meeting was moved to the time that they proposed.
     return events.some(({ dtstart }) => toEpoch(dtstart, zones) === Date.parse(meetingStart)) ? 'coming' : 'off or elsewhen';
   }
@@ -210,7 +217,7 @@ export function answerIn(files: readonly MailFile[], { meetingStart = '' }: Acti
 
 /** The other time that a guest proposes for a meeting that the user invited them to. */
 export function proposedTime({ store, now }: App, text: string): ProposedTime | undefined {
-  const { events, zones } = /^METHOD:COUNTER/im.test(text) ? parseCalendar(text) : { events: [], zones: new Map() };
+  const { events, zones } = /^METHOD:COUNTER/im.test(text) ? eventsOf(text) : { events: [], zones: new Map() };
   for (const { uid, dtstart } of events) {
     const activity = uid.endsWith('@zovira') ? store.get('activity', uid.slice(0, -'@zovira'.length)) : null;
     const { meetingStart = '', meetingEnd = '' } = activity ?? {};
@@ -231,7 +238,7 @@ interface Guest extends Partial<Attendee> {
 async function noteGuestAnswer(app: App, text: string, sender: string, at: string): Promise<void> {
   if (!/^METHOD:REPLY/im.test(text)) return;
   const { store, now } = app;
-  for (const { uid, sequence, recurrenceId, attendees } of parseCalendar(text).events) {
+  for (const { uid, sequence, recurrenceId, attendees } of eventsOf(text).events) {
     const activity = uid.endsWith('@zovira') ? store.get('activity', uid.slice(0, -'@zovira'.length)) : null;
     const response = attendees.find(({ email }) => email === sender)?.response ?? '';
     const isOfNow = !recurrenceId && sequence >= (activity?.inviteSequence ?? 0) && /^(?:accepted|declined|tentative)$/.test(response);
