@@ -32,6 +32,9 @@ import { lastSentTo } from './last-sent.ts';
 import { slimMessages, wholeMessages } from './messages.ts';
 import { selectRows } from './select.ts';
 
+/** A list shows the first of a mail's people. A stranger may write to thousands, and would slow down every look at it. */
+const mostOfLine = 4000;
+
 type Context = Awaited<ReturnType<MailFiling['accountContext']>>;
 export const filingContext = (app: App): Promise<Context> => app.use(mailFiling).accountContext(app.loadConfig());
 
@@ -243,7 +246,7 @@ export const listRoutes: Answered[] = [
     const written = new Map<string, string>();
     await eachInSteps(messages, ({ from, to, cc, companyId = '' }) => {
       const name = context.maps.byId.get(companyId)?.name;
-      for (const { email } of [from, to, cc].flatMap(_emailHeaderAddrs)) {
+      for (const { email } of [from, to, cc].flatMap((line) => _emailHeaderAddrs(String(line ?? '').slice(0, mostOfLine)))) {
         const domain = domainOf(email);
         domains.add(domain);
         if (name && !written.has(domain) && beginsAs(name, _domainBrand(domain).dom)) written.set(domain, name);
