@@ -349,6 +349,8 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await press(page, 'Export ▾');
   const exported = await saved('Download the page (HTML)');
   expect(exported).toContain('Fitted and tested');
+  // The banner turns from one to the next; the file has them all.
+  for (const { title } of customerZone().highlights!) expect(exported).toContain(title);
   // A document is there with all its pages.
   for (const words of ['A new cold room', 'The layout']) expect(exported).toContain(`${encodeURIComponent(words)}%3C%2Ftext%3E`);
   expect(exported).not.toMatch(/onclick|<form|<script|start (?:a|the) thread/);

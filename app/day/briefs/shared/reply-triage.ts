@@ -50,6 +50,8 @@ export interface OptedOut {
   type: 'contact' | 'lead';
   id: string;
   status: string;
+  /** How many mails that were to go to them were called off. */
+  cancelled: number;
 }
 /** Nothing goes to the sender any more, and the reply leaves the list; gives those for whom that is new. */
 export const optOutSender: Route<{ action: 'unsubscribe'; id: string }, { ok: true; optedOut: OptedOut[] }> = route(

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { showToast, type ToastOptions } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
+import { counted } from '#core/shared/counted.ts';
 import { markMessage } from '#mail/inbox/shared/routes.ts';
 import { allowSender, snoozeReply, type OptedOut } from '../../shared/reply-triage.ts';
 
@@ -31,6 +32,13 @@ export function _replySaySnoozed(id: string, said: ToastOptions, shown: () => un
 }
 
 export function _replySayOptedOut(id: string, optedOut: OptedOut[], shown: () => unknown): void {
-  const allow = () => ask(allowSender, { id, optedOut });
-  offerUndo({ kind: 'success', title: 'Opted out' }, () => bringBack([id], allow, shown), 'reply-opted-out');
+  const cancelled = optedOut.reduce((sum, one) => sum + one.cancelled, 0);
+  const mails = counted(cancelled, 'scheduled email');
+  async function allow(): Promise<{ ok: boolean; error?: string }> {
+    const answer = await ask(allowSender, { id, optedOut });
+    if (answer.ok && cancelled) showToast({ kind: 'info', title: 'They can be written to again', msg: `${mails} stayed cancelled.` });
+    return answer;
+  }
+  const said = { kind: 'success', title: 'Opted out', msg: cancelled ? `${mails} cancelled` : '' } as const;
+  offerUndo(said, () => bringBack([id], allow, shown), 'reply-opted-out');
 }

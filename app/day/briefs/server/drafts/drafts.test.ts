@@ -488,7 +488,7 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 3 });
   await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 0 });
   const slip = await app.api(optOutSender, { action: 'unsubscribe', id: 'e' });
-  expect(slip).toMatchObject({ optedOut: [{ type: 'contact', id: 'ann', status: 'replied' }] });
+  expect(slip).toMatchObject({ optedOut: [{ type: 'contact', id: 'ann', status: 'replied', cancelled: 0 }] });
   await app.api(allowSender, { id: 'e', optedOut: slip.ok ? slip.optedOut : [] });
   expect([await waiting(), hasOptedOut(app.store.get('contact', 'ann')!)]).toEqual(['a e stranger', false]);
   expect(app.store.get('contact', 'ann')?.status).toBe('replied');

@@ -88,8 +88,9 @@ async function optOut(app: App, mail: AnyMail): Promise<OptedOut[] | undefined> 
     if (type === 'company') continue;
     const before = app.store.get(type, id);
     const isNews = !_doNotContact(before);
-    if (isNews) optedOut.push({ type, id, status: String(before?.status ?? '') });
-    if (type === 'contact') await app.api(updateStatus, { contactId: id, email: '', status: 'opt-out' });
+    const changed = type === 'contact' && (await app.api(updateStatus, { contactId: id, email: '', status: 'opt-out' }));
+    const cancelled = changed && changed.ok ? changed.cancelled : 0;
+    if (isNews) optedOut.push({ type, id, status: String(before?.status ?? ''), cancelled });
     const rec = await app.store.patch(type, id, { unsubscribed: true } as object);
     if (rec && isNews) await app.use(rules)._autoEvalEvent('email.unsubscribed', { type, rec });
   }
@@ -135,7 +136,10 @@ export const answerReplyTriage: Answered[] = [
   ),
   answer(
     allowSender,
-    { id: z.string(), optedOut: z.array(z.object({ type: z.enum(['contact', 'lead']), id: z.string(), status: z.string() })) },
+    {
+      id: z.string(),
+      optedOut: z.array(z.object({ type: z.enum(['contact', 'lead']), id: z.string(), status: z.string(), cancelled: z.number() })),
+    },
     async ({ id, optedOut }, app) => {
       for (const person of optedOut) await allow(app, person);
       const found = findMail(app.store, id);
