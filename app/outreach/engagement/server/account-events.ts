@@ -1,19 +1,22 @@
 /** What one account's side did, read from its own rows alone and without the bodies of mails. */
 import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import { taggedPeople } from '#book/notes/shared/note.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { taggedPeople, type Note } from '#book/notes/shared/note.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { accountMail } from '#mail/mailbox/server/door.ts';
+import { accountMail, type AccountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
-import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
+import { _ownMailIdentity, isOfOwnFirm, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import { _roomInternalView, isHousekeeping, isOwn, meOf, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, isHousekeeping, isOwn, meOf, viewerOf, type Act, type Me } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Signs } from '../shared/account-engagement.ts';
 import { heldActivity } from '../shared/contact-comm.ts';
@@ -56,6 +59,83 @@ export interface AccountEvents extends Signs {
   isDealsOwn: boolean;
 }
 
+/** The people who count, and which rows are about them. */
+interface TheirSide {
+  belongs(row: Filed): boolean;
+  /** One person is one, whether a row knows them by id, address or name; the surest first. */
+  whoOf(...known: (string | undefined)[]): string;
+}
+
+function sideOf(people: readonly Contact[], isDealsOwn: boolean): TheirSide {
+  const ids = new Set(people.map(({ id }) => id));
+  const keys = new Map(
+    people.flatMap((one) => [one.id, ...addressesOf(one), one.name].map((key) => [key?.toLowerCase(), one.id] as const)),
+  );
+  return {
+    belongs(row) {
+      const named = peopleNamedBy(row);
+      return named.some((id) => ids.has(id)) || !isDealsOwn || !named.length;
+    },
+    whoOf: (...known) => known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '',
+  };
+}
+
+function mailEvents(
+  mail: AccountMail,
+  tracked: readonly EmailTrack[],
+  own: MailIdentity,
+  { belongs, whoOf }: TheirSide,
+): EngagementEvent[] {
+  // What the app sent comes back from the mailbox as a copy.
+  const events = new Map<string, EngagementEvent>();
+  // How many links of each tell of a click.
+  const links = new Map(tracked.map((row) => [row.id, row.links?.length ?? 1]));
+  for (const table of ['email', 'email_send'] as const) {
+    for (const one of mail[table] as AnyMail[]) {
+      const [event, address] = [belongs(one) && mailEvent(one, table), one.addr || otherAddress(one)];
+      // A colleague who wrote to them, with a copy to the user, is nobody of theirs.
+      if (!event || (event.kind === 'in' && isOfOwnFirm(own, address))) continue;
+      events.set(one.messageId || one.id, { ...event, who: whoOf(address, one.contactId), n: links.get(one.trackId ?? '') ?? 0 });
+    }
+  }
+  return [...events.values()];
+}
+
+/** Meetings that were held, and calls that somebody answered. */
+function heldEvents(activity: Activity, { whoOf }: TheirSide): EngagementEvent[] {
+  const done = heldActivity(activity);
+  const isCall = /call/i.test(activity.activityType ?? '') && !/voicemail|no answer|missed/i.test(activity.outcome ?? '');
+  const kind = done?.counts.includes('meetings') ? 'meeting' : isCall ? 'call' : '';
+  // The others who took part count as people, and not as further meetings.
+  const [first = '', ...others] = new Set(peopleNamedBy(activity));
+  const at = done?.at;
+  return at && kind ? [{ at, kind, who: whoOf(first) }, ...others.map((id) => ({ at, kind: 'also', who: whoOf(id) }))] : [];
+}
+
+/** Meetings that only a note tells of, and texts that they sent. */
+function notedEvents(notes: readonly Note[], held: readonly EngagementEvent[], { belongs, whoOf }: TheirSide): EngagementEvent[] {
+  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => _cfDayOf(at)));
+  const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
+  return named.filter(belongs).flatMap((note): EngagementEvent[] => {
+    const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
+    const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
+    if (isMeeting && !meetingDays.has(_cfDayOf(at))) return [{ at, kind: 'meeting', who }];
+    return theyTexted(note) ? [{ at, kind: 'in', who }] : [];
+  });
+}
+
+/** What they did on a page, without the user's own looks at it. */
+function zoneEvents(zone: Zone, config: Config, me: Me, { whoOf }: TheirSide): EngagementEvent[] {
+  const theirs = (zone.activity ?? []).filter(
+    (act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act) && !isOwn(zone, act, me),
+  );
+  return theirs.map(({ at, kind, ...act }) => ({
+    at,
+    kind: kind === 'view' ? 'zoneVisit' : 'zoneAct',
+    who: whoOf(...readerKeys(zone, act)),
+  }));
+}
+
 /** Without a deal, everybody at the account counts. */
 export async function eventsFor(app: App, companyId: string, deal?: Opportunity): Promise<AccountEvents> {
   const { store } = app;
@@ -65,73 +145,26 @@ export async function eventsFor(app: App, companyId: string, deal?: Opportunity)
   const onDeal = deal ? app.use(deals).peopleOn(deal) : [];
   const isDealsOwn = onDeal.length >= 2;
   const people = isDealsOwn ? onDeal : await store.find('contact', { companyId });
-  const ids = people.map(({ id }) => id);
-  const belongs = (row: Filed): boolean => {
-    const named = peopleNamedBy(row);
-    return named.some((id) => ids.includes(id)) || !isDealsOwn || !named.length;
-  };
-  // One person is one, whether a row knows them by id, address or name.
-  const keys = new Map(
-    people.flatMap((one) => [one.id, ...addressesOf(one), one.name].map((key) => [key?.toLowerCase(), one.id] as const)),
-  );
-  const whoOf = (...known: (string | undefined)[]): string =>
-    known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
+  const side = sideOf(people, isDealsOwn);
 
-  const place = { companyId: [companyId], contactId: ids };
+  const ids = people.map(({ id }) => id);
   const dealIds = (await store.find('opportunity', { companyId })).map(({ id }) => id);
   const [mail, activities, notes, tracked, zones] = await Promise.all([
     app.use(accountMail)(companyId, people),
     activitiesWith(store, ids, { companyId: [companyId], entityId: [companyId, ...ids] }),
-    store.findAny('note', { ...place, entityId: [companyId, ...ids] }),
+    store.findAny('note', { companyId: [companyId], contactId: ids, entityId: [companyId, ...ids] }),
     store.findAny('email_track', { contactId: ids, toKey: people.flatMap(addressesOf) }),
     store.findAny('prospect_room', { entityId: [companyId, ...dealIds, ...ids] }),
   ]);
 
-  // What the app sent comes back from the mailbox as a copy.
-  const mails = new Map<string, EngagementEvent>();
-  // How many links of each tell of a click.
-  const links = new Map(tracked.map((row) => [row.id, row.links?.length ?? 1]));
-  for (const [table, rows] of [
-    ['email', mail.email],
-    ['email_send', mail.email_send],
-  ] as const)
-    for (const mail of rows as AnyMail[]) {
-      const [event, address] = [belongs(mail) && mailEvent(mail, table), mail.addr || otherAddress(mail)];
-      // A colleague who wrote to them, with a copy to the user, is nobody of theirs.
-      if (!event || (event.kind === 'in' && isOfOwnFirm(own, address))) continue;
-      mails.set(mail.messageId || mail.id, { ...event, who: whoOf(address, mail.contactId), n: links.get(mail.trackId ?? '') ?? 0 });
-    }
-
-  const held = activities.filter(belongs).flatMap((activity): EngagementEvent[] => {
-    const done = heldActivity(activity);
-    const isCall = /call/i.test(activity.activityType ?? '') && !/voicemail|no answer|missed/i.test(activity.outcome ?? '');
-    const kind = done?.counts.includes('meetings') ? 'meeting' : isCall ? 'call' : '';
-    // The others who took part count as people, and not as further meetings.
-    const [first = '', ...others] = new Set(peopleNamedBy(activity));
-    const at = done?.at;
-    return at && kind ? [{ at, kind, who: whoOf(first) }, ...others.map((id) => ({ at, kind: 'also', who: whoOf(id) }))] : [];
-  });
-  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => _cfDayOf(at)));
-  const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
-  const noted = named.filter(belongs).flatMap((note): EngagementEvent[] => {
-    const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
-    const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
-    if (isMeeting && !meetingDays.has(_cfDayOf(at))) return [{ at, kind: 'meeting', who }];
-    return theyTexted(note) ? [{ at, kind: 'in', who }] : [];
-  });
+  const held = activities.filter(side.belongs).flatMap((activity) => heldEvents(activity, side));
   const shared = zones.filter(({ variant }) => variant !== 'team');
-  const visits = shared.flatMap((zone) =>
-    (zone.activity ?? [])
-      .filter((act) => !isHousekeeping(act) && !_roomInternalView(zone, config, act) && !isOwn(zone, act, me))
-      .map(({ at, kind, ...act }) => ({ at, kind: kind === 'view' ? 'zoneVisit' : 'zoneAct', who: whoOf(...readerKeys(zone, act)) })),
-  );
-
   const events = [
-    ...mails.values(),
+    ...mailEvents(mail, tracked, own, side),
     ...held,
-    ...noted,
-    ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: whoOf(row.contactId, row.toKey) }))),
-    ...visits,
+    ...notedEvents(notes, held, side),
+    ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: side.whoOf(row.contactId, row.toKey) }))),
+    ...shared.flatMap((zone) => zoneEvents(zone, config, me, side)),
   ];
   return { events, isDealsOwn, hasZone: shared.some(isLive), hasTracking: tracked.length > 0 };
 }
