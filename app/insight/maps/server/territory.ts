@@ -169,22 +169,72 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
   });
 }
 
-export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: readonly string[]): Promise<MapData> {
-  // The user's own life is no territory; what somebody asks to see on the map is shown, wherever it belongs.
+type Book = Record<keyof typeof fields, readonly Row[]>;
+
+/** The user's own life is no territory; what somebody asks to see on the map is shown, wherever it belongs. */
+async function readBook(app: App, isAsked: boolean): Promise<Book> {
   const read = async (table: keyof typeof fields): Promise<readonly Row[]> => {
     const all = (await app.store.findLiteSoon(tableName(table), [...fields[table], '_pendingConfirm'])) as readonly Row[];
     const shown = all.some(isUnderReview) ? all.filter((row) => !isUnderReview(row)) : all;
-    return ids ? shown : app.use(wall)._wallFilter(table, shown);
+    return isAsked ? shown : app.use(wall)._wallFilter(table, shown);
   };
-  const [companies, contacts, leads, deals, events, activities, partners] = (await Promise.all(tables.map(read))) as [
-    Row[],
-    Row[],
-    Row[],
-    Row[],
-    Row[],
-    Row[],
-    Row[],
-  ];
+  return Object.fromEntries(await Promise.all(tables.map(async (table) => [table, await read(table)]))) as Book;
+}
+
+/** Where each account stands, by its id, and the account of a row, which may only name it. */
+interface Accounts {
+  placeById: ReadonlyMap<string, Place>;
+  companyOf(row: Row): string;
+}
+
+/** By state: the companies of which nobody is on file, and how many events there are. */
+async function gapsIn(
+  { company, contact }: Book,
+  { placeById, companyOf }: Accounts,
+  states: MapData['states'],
+  focus: ReadonlySet<string> | undefined,
+): Promise<MapData['gaps']> {
+  const withPeople = new Set<string>();
+  await eachInSteps(contact, (row) => withPeople.add(companyOf(row)));
+  const gaps: MapData['gaps'] = {};
+  await eachInSteps(company, ({ id }) => {
+    const state = placeById.get(id)?.state;
+    if (!state || withPeople.has(id) || (focus && !focus.has(id))) return;
+    (gaps[state] ??= { noContactIds: [], events: 0 }).noContactIds.push(id);
+  });
+  for (const [state, { counts }] of Object.entries(states))
+    (gaps[state] ??= { noContactIds: [], events: 0 }).events = counts['events'] ?? 0;
+  return gaps;
+}
+
+async function movesIn(
+  app: App,
+  book: Book,
+  { placeById, companyOf }: Accounts,
+  focus: ReadonlySet<string> | undefined,
+): Promise<MapData['moves']> {
+  const met = await app.use(comingMeetings).accountsMet(CLOSE_DAYS);
+  return nextMoves(
+    {
+      // Those that the map can show, so that each move leads to as many as it counts.
+      accounts: book.company
+        .filter(({ id }) => placeById.get(id)?.state && (!focus || focus.has(id)))
+        .map(({ id, icpGrade, icpScore }) => ({ id, ...placeById.get(id), icpGrade: text(icpGrade), icpScore: text(icpScore) })),
+      contacts: book.contact.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
+      deals: book.opportunity.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
+      activities: [
+        ...book.activity.map((row) => ({ ...row, at: first(row, 'meetingStart', 'dueDate', 'date') }) as object),
+        ...met.map(({ companyId, startsAt: at }) => ({ companyId, type: 'meeting', at })),
+      ],
+    },
+    app.now(),
+    eachInSteps,
+  );
+}
+
+export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: readonly string[]): Promise<MapData> {
+  const book = await readBook(app, ids !== undefined);
+  const { company: companies, partner: partners } = book;
   const isCustomer = await app.use(customers).ids();
   const focus = ids && new Set(ids);
   const found = tally(focus);
@@ -206,10 +256,10 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
   const companyOf = (row: Row): string =>
     first(row, 'companyId', 'partnerId') || (idByName.get(first(row, 'company', 'companyName').toLowerCase()) ?? '');
   const lists: [string, readonly Row[]][] = [
-    ['contacts', contacts],
-    ['leads', leads.filter(({ convertedAt }) => !convertedAt)],
-    ['deals', deals.filter(({ stage }) => !isClosed({ stage }))],
-    ['events', events],
+    ['contacts', book.contact],
+    ['leads', book.lead.filter(({ convertedAt }) => !convertedAt)],
+    ['deals', book.opportunity.filter(({ stage }) => !isClosed({ stage }))],
+    ['events', book.marketing_event],
   ];
   for (const [id, rows] of lists) {
     const layer = layerOf(id);
@@ -220,35 +270,8 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     found.add(layerOf(homesLayer), { ...shown, name: address }, { city, state: stateCode(state) ?? '' }, undefined);
   });
 
-  const withPeople = new Set<string>();
-  await eachInSteps(contacts, (row) => withPeople.add(companyOf(row)));
-  const gaps: MapData['gaps'] = {};
-  await eachInSteps(companies, ({ id }) => {
-    const state = placeById.get(id)?.state;
-    if (!state || withPeople.has(id) || (focus && !focus.has(id))) return;
-    (gaps[state] ??= { noContactIds: [], events: 0 }).noContactIds.push(id);
-  });
-  for (const [state, { counts }] of Object.entries(found.states))
-    (gaps[state] ??= { noContactIds: [], events: 0 }).events = counts['events'] ?? 0;
-
-  const met = await app.use(comingMeetings).accountsMet(CLOSE_DAYS);
-  const moves = await nextMoves(
-    {
-      // Those that the map can show, so that each move leads to as many as it counts.
-      accounts: companies
-        .filter(({ id }) => placeById.get(id)?.state && (!focus || focus.has(id)))
-        .map(({ id, icpGrade, icpScore }) => ({ id, ...placeById.get(id), icpGrade: text(icpGrade), icpScore: text(icpScore) })),
-      contacts: contacts.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
-      deals: deals.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
-      activities: [
-        ...activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'dueDate', 'date') }) as object),
-        ...met.map(({ companyId, startsAt: at }) => ({ companyId, type: 'meeting', at })),
-      ],
-    },
-    app.now(),
-    eachInSteps,
-  );
   const { states, unplaced, offMap, scanned, totals } = found;
+  const accounts = { placeById, companyOf };
   const isUnused: { [layer: string]: boolean } = { [homesLayer]: !homes.length, partners: !partners.length };
   return {
     ok: true,
@@ -257,9 +280,9 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     offMap,
     scanned,
     layers: layers.flatMap((layer) => (isUnused[layer.id] ? [] : { ...layer, total: totals[layer.id] ?? 0 })),
-    gaps,
+    gaps: await gapsIn(book, accounts, states, focus),
     noDomain: companies.filter(({ companyUrl }) => !text(companyUrl)).length,
-    moves,
+    moves: await movesIn(app, book, accounts, focus),
     packs: app.use(packs).inUse(),
   };
 }
