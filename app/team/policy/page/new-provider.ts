@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { ssoStatus } from '../shared/sso.ts';
@@ -9,6 +9,7 @@ let isTold = false;
 
 /** The mail that a company's sign-in brought ends with it. Where the new one isn't asked for, that would only show by mail that never comes. */
 export async function tellNewProvider(): Promise<void> {
+  if (on._zvWinFrame || on._zvSplitFrame) return;
   const status = await ask(ssoStatus, {});
   if (!status.ok) return;
   const { mailEnded, required, configured, inOrg } = status;

@@ -18,18 +18,34 @@ function connectedAs(email: string): void {
 }
 
 const lostId = 'googleLost';
+/** The connection whose end the user has read of. */
+const readOf = 'zvGoogleLostRead';
 let isToldLost = false;
 
 /** Only the calendar and the settings would show that meetings come and go no more. */
 export async function followGoogle(): Promise<void> {
+  if (on._zvWinFrame || on._zvSplitFrame) return;
   const status = await ask(googleStatus, {});
-  if (!('connected' in status) || Boolean(status.lost) === isToldLost) return;
-  isToldLost = Boolean(status.lost);
+  if (!('connected' in status)) return;
+  const { lost, connectedAt = '' } = status;
+  const isNews = lost === true && localStorage.getItem(readOf) !== connectedAt;
+  if (isNews === isToldLost) return;
+  isToldLost = isNews;
   if (!isToldLost) return dismissToast(lostId);
   const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'calendar' });
   const title = 'Google ended the connection to your calendar';
   const msg = 'Until you connect it again, no meetings come in, and guests don’t hear what you change.';
-  showToast({ id: lostId, kind: 'error', title, msg, persistent: true, actionLabel: 'Calendar settings', onclickJs: toSettings });
+  const onDismiss = (): void => localStorage.setItem(readOf, connectedAt);
+  showToast({
+    id: lostId,
+    kind: 'error',
+    title,
+    msg,
+    persistent: true,
+    onDismiss,
+    actionLabel: 'Calendar settings',
+    onclickJs: toSettings,
+  });
 }
 
 export async function _googleDisconnect(): Promise<void> {
