@@ -10,7 +10,8 @@ const { asked, answers } = serve({
   '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
 });
 // The organization’s sign-in has its own line there.
-Object.assign(window, { _zvSsoIntegrations: () => {}, _cfgShown: () => {} });
+const _inboxFetch = vi.fn();
+Object.assign(window, { _zvSsoIntegrations: () => {}, _cfgShown: () => {}, _inboxFetch });
 await import('../second-half.ts');
 await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 
@@ -96,6 +97,8 @@ test('one sign-in window is watched, until it is closed or Outlook is connected'
   answers['/api/outlook/oauth/status'] = { connected: true, account: 'me@outlook.example', clientIdSet: true };
   await vi.advanceTimersByTimeAsync(2000);
   await expect.poll(() => words('cfgOutlookStatus')).toBe('✓ Connected as me@outlook.example');
+  // Its mail comes at once.
+  expect(_inboxFetch).toHaveBeenCalledOnce();
   expect([vi.getTimerCount(), signInWindow.close.mock.calls.length]).toEqual([0, 1]);
 
   on.connectOutlook();
