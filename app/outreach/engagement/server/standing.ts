@@ -153,13 +153,12 @@ export const answerStanding: Answered[] = [
     const found = (await app.store.find('opportunity', { companyId })).filter((deal) => !isLost(deal));
     const rater = app.use(deals);
     let left = mostRated;
-    const rated = await Promise.all(
-      found.map(async (deal): Promise<DealRating | undefined> => {
-        const now = isOpen(deal) && left-- > 0 ? await rater._computeOppRating(deal) : undefined;
-        const [grade, score] = now ? [now.letter, now.score] : [deal.dealGrade, Number(deal.dealScore) || 0];
-        return grade ? { id: deal.id, name: displayName('opportunity', deal), grade: String(grade), score } : undefined;
-      }),
-    );
-    return { ok: true, deals: rated.flatMap((deal) => deal ?? []) };
+    const rated: DealRating[] = [];
+    for (const deal of found) {
+      const now = isOpen(deal) && left-- > 0 ? await rater._computeOppRating(deal) : undefined;
+      const [grade, score] = now ? [now.letter, now.score] : [deal.dealGrade, Number(deal.dealScore) || 0];
+      if (grade) rated.push({ id: deal.id, name: displayName('opportunity', deal), grade: String(grade), score });
+    }
+    return { ok: true, deals: rated };
   }),
 ];
