@@ -487,6 +487,7 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   const [first, ...others] = payload.booking!.slots!;
   const zone = await publish(payload);
   const late = await visit(zone.url, { viewport: { width: 390, height: 320 } });
+  await late.getByRole('img', { name: 'Quill Cooling' }).waitFor();
   await late.locator('[data-bkslot]').first().click();
   await late.keyboard.type('Tor');
   // No confirmation would ever reach it.

@@ -205,7 +205,12 @@ export function workZone(lens: string = 'manager'): ZonePayload {
 
 export function bookingPage(): ZonePayload {
   const slots = [1, 1.125, 2].map((days) => ({ s: inDays(days), e: inDays(days + 0.05) }));
-  return { publishedAt: inDays(0), booking: { host: 'Ann Quill', org: 'Quill Cooling', slotMin: 60, slots } };
+  const logo = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="120" height="40"><rect width="40" height="40" rx="8" fill="#2563eb"/><path d="M52 20h60" stroke="#1e293b" stroke-width="8"/></svg>')}`;
+  return {
+    publishedAt: inDays(0),
+    sharedBy: { name: 'Ann Quill', company: 'Quill Cooling', logo },
+    booking: { host: 'Ann Quill', org: 'Quill Cooling', slotMin: 60, slots },
+  };
 }
 
 const house = (colour: string): string =>

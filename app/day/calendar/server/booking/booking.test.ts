@@ -243,6 +243,18 @@ test.each<[string, object, Span[], string[]]>([
   expect(slots.every(([start]) => localDay(new Date(start)) === '2026-03-04')).toBe(true);
 });
 
+test.each([
+  [{ orgLogo: 'data:image/png;base64,iVBORw0KGgo=' }, 'data:image/png;base64,iVBORw0KGgo='],
+  [{ orgLogo: 'data:image/png;base64,iVBORw0KGgo=', orgLogoUrl: 'https://quill.example/logo.png' }, 'https://quill.example/logo.png'],
+])('the page bears the logo of the settings: %o', async (settings, logo) => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig(settings);
+  await app.api(saveBooking, { booking: { windows: always } });
+  await app.api(publishBooking, {});
+  expect(app.store.getAll('prospect_room')[0]?.content?.sharedBy).toMatchObject({ logo });
+});
+
 test('the last slot on a page may be booked, however much is taken before it', () => {
   const quarters = { ..._bookingCfg({}), windows: always, slotMin: 15, horizonDays: 60 };
   const [last = 0] = _bookingSlotsCore(quarters, [[at(0, 0), at(20, 0)]], at(0, 8)).at(-1) ?? [];

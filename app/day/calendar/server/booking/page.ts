@@ -4,6 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
 import { publishing, turns } from '#zones/hub/server/door.ts';
 import { _roomUrl } from '#zones/hub/shared/addresses.ts';
@@ -83,7 +84,7 @@ function payloadOf(config: Config, { bk, slots }: Open, lost: string[]): ZonePay
   return {
     title: title || `Book time with ${name}`,
     companyName: org,
-    sharedBy: { name, company: org, logo: config.roomLogoUrl ?? '' },
+    sharedBy: { name, company: org, logo: config.roomLogoUrl || logoOf(config) },
     contacts: [],
     tasks: [],
     docs: [],

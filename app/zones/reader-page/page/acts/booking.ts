@@ -10,7 +10,7 @@ import { readZone } from '../base/api.ts';
 import { busy, byId, formOf, say } from '../base/controls.ts';
 import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
-import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
+import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, portrait, submit, textBox } from '../base/markup.ts';
 import { _whoName, holdPayload, inBrowser, query, randomId, redraw, zone } from '../base/state.ts';
 import { noteSent } from '../base/typed.ts';
 
@@ -75,7 +75,7 @@ function bookingForm(): Html {
   return html`<div class="zp-panel" id="bkFormWrap"${attributes({ hidden: !chosen })}>${form(act('_bkSubmit'), parts, { novalidate: true })}</div>`;
 }
 
-export function renderBookingPage({ title, booking: { host, org, slotMin, location, note } = {} }: ZonePayload): Html {
+export function renderBookingPage({ title, sharedBy, booking: { host, org, slotMin, location, note } = {} }: ZonePayload): Html {
   if (booking.booked && wasLost(booking.booked.slot)) Object.assign(booking, { booked: undefined, failure: takenMeanwhile });
   const { booked, isBookingFromLink, failure } = booking;
   if (booked)
@@ -83,6 +83,7 @@ export function renderBookingPage({ title, booking: { host, org, slotMin, locati
   if (isBookingFromLink) return html`<p class="zp-notice" role="status">Booking…</p>`;
   const earlier = failure ? undefined : comingBooking();
   return html`<main class="zp-paper">
+    ${inRow(portrait(sharedBy?.logo, 'zp-logo', org))}
     <h1>${title || `Book a time with ${host || org || 'us'}`}</h1>
     ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timesIn))}
     <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert" id="bkFailure">${failure}</p>
