@@ -86,7 +86,7 @@ function firmsNamed(blocks: readonly string[][], people: readonly CapturedContac
 /** Mail programs leave a copy behind each address and link: "ann@lee.example <ann@lee.example>", "lee.example<https://lee.example/>". */
 function withoutCopies(text: string): string {
   return _ebDeMailto(text)
-    .replace(/(?<![^\s:|])([^\s<>@]+@[^\s<>@]+)\s?<\1>/gi, '$1')
+    .replace(/(?<![^\s:|])([^\s<>@]{1,64}@[^\s<>@]{1,253})\s?<\1>/gi, '$1')
     .replace(/(?<=[\p{L}\d/])[ \t]?<https?:\/\/[^<>\s]*>/giu, '');
 }
 
