@@ -34,6 +34,23 @@ test('the cloud answers only an address with its own token, checks what is sent,
   expect(world.smtp.deliveries.map(({ to }) => to)).toEqual([['ann@quill.example']]);
 });
 
+test('what was asked before the cloud ends is answered and kept', async () => {
+  const [asked, go] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const slow = forAnyone(operation('/notes', 'slow'), {}, async (_, { db }) => {
+    asked.resolve();
+    await go.promise;
+    return { ok: db.prepare("INSERT INTO notes VALUES ('', 'Late')").run().changes === 1 };
+  });
+  await using world = await startWorld([], [], { services: [{ ...notes, endpoints: [...notes.endpoints, slow] }] });
+  const answer = world.post('/notes', { op: 'slow' });
+  await asked.promise;
+  const restarted = world.restartCloud();
+  go.resolve();
+  expect(await answer).toEqual({ ok: true });
+  await restarted;
+  expect(await world.post('/notes', { op: 'all' })).toEqual({ notes: [{ email: '', text: 'Late' }] });
+});
+
 test('a page goes out packed, and not again to a browser that has it', async () => {
   const pages = ['Hello', 'Good-bye'].map((word) => new Reply(200, { 'content-type': 'text/html' }, `<p>${word}</p>`.repeat(1000)));
   const page: CloudService = { endpoints: [forAnyone({ method: 'GET', path: '/page' }, {}, () => pages[0])] };

@@ -18,4 +18,7 @@ const cloud = await startCloud(services, { file, port: Number(port), host, addre
   },
 );
 cloud.log(`[cloud] ${cloud.address}`);
-for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => void cloud.close());
+
+let ending: Promise<void> | undefined;
+// A second signal, which npm passes on beside the system's own, must not cut off the answers that the first one waits for.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => (ending ??= cloud.close()));

@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { keepAliveTimeout, refuseBroken } from '#core/server/http/server.ts';
-import { makeJobs } from '#core/server/jobs.ts';
+import { makeJobs, within } from '#core/server/jobs.ts';
 import { openCallers } from './callers.ts';
 import type { Cloud, CloudService } from './cloud.ts';
 import { makeSendMail } from './mail.ts';
@@ -28,6 +28,8 @@ export interface CloudSettings {
   log?(line: string): void;
 }
 
+const longestAnswerMs = 20_000;
+
 const pages = join(import.meta.dirname, '../../dist/pages');
 
 /** The pages as they are now: the next build, which empties their folder first, is for the next start. */
@@ -47,6 +49,17 @@ function numberOnFromClock(db: Database.Database): void {
     const raised = db.prepare('UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = ?').run(last, name);
     if (!raised.changes) db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(name, last);
   }
+}
+
+/** Takes no new connections; what was asked before is answered, unless that takes longer than whoever restarts the cloud would wait. */
+async function endOnceAnswered(server: Server): Promise<void> {
+  const closed = new Promise<void>((done) => server.close(() => done()));
+  // A caller keeps its connection after the answer.
+  const leaving = setInterval(() => server.closeIdleConnections(), 20);
+  await within(longestAnswerMs, closed);
+  clearInterval(leaving);
+  server.closeAllConnections();
+  await closed;
 }
 
 export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
@@ -79,9 +92,7 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
     now: () => Date.now(),
     every: jobs.every,
     async close() {
-      const closed = new Promise((done) => server.close(done));
-      server.closeAllConnections();
-      await Promise.all([closed, jobs.stop()]);
+      await Promise.all([endOnceAnswered(server), jobs.stop()]);
       db.close();
     },
   };

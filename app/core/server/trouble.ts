@@ -38,6 +38,11 @@ const signInCode = 'ESIGNIN';
 /** As `fetch` fails without a connection, for a network that lets nobody through before they have signed in on its page. */
 export const behindSignIn = (): Error => new TypeError('fetch failed', { cause: { code: signInCode } });
 
+const awayCode = 'EAWAY';
+/** As `fetch` fails where nobody listens, for a service behind a web server that says so; it may be at work on what timed out there. */
+export const awayBehindProxy = (status: number): Error =>
+  new TypeError('fetch failed', { cause: { code: status === 504 ? 'ETIMEDOUT' : awayCode } });
+
 /** `fetch` says only that it failed; whom it did not reach stands behind that. A mail server that has no address says `getaddrinfo`. */
 function unreachedBy(error: unknown): string | undefined {
   const { message, cause, syscall, hostname } = Object(error) as Error & {
@@ -51,13 +56,14 @@ function unreachedBy(error: unknown): string | undefined {
   if (message !== 'fetch failed') return undefined;
   if (cause?.hostname) return `No connection to ${cause.hostname}`;
   if (cause?.code === signInCode) return 'No connection: this network wants you to sign in first. Open any web page in your browser';
+  if (cause?.code === awayCode) return 'It is away for a moment';
   return /^ENET(UNREACH|DOWN)$/.test(cause?.code ?? '') ? 'No connection to the network' : 'No connection';
 }
 
 /** Whether a request failed before there was a connection that it could trust, so that nobody heard of it. */
 export function isUnreached(error: unknown): boolean {
   const { code = '' } = Object(Object(error).cause) as { code?: string };
-  const unheard = /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|ESIGNIN)$/;
+  const unheard = /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|ESIGNIN|EAWAY)$/;
   return unheard.test(code) || distrustOf(error) !== undefined;
 }
 

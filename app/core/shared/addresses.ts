@@ -119,6 +119,13 @@ export function address(config: Config, service: OutsideService): string {
   return (config[service]?.trim() || known[service] || '').replace(/\/+$/, '');
 }
 
+export function isOwnService(config: Config, url: string): boolean {
+  return Object.keys(ownServices).some((service) => {
+    const base = address(config, service as OwnService);
+    return base && `${url}/`.startsWith(`${base}/`);
+  });
+}
+
 const eventsOperation = /\/(?:publish|get|img|register|regsPull|regsAck|delete|unregister|promote|nameClaim|nameRelease|seqSend|seqQueue)$/;
 /** The events service without an operation at its end, as older settings have it; an operation follows as `/seqQueue`. */
 export function eventsBase(config: Config): string {

@@ -6,8 +6,10 @@ import { main as checkElectron } from './shell-current.ts';
 import { buildTree, root } from './tree.ts';
 
 // The feed that installed apps ask for newer versions; a package built without it never updates itself.
-const { ZOVIRA_UPDATES: url } = process.env;
+const { ZOVIRA_UPDATES: url, ZOVIRA_CLOUD: cloud } = process.env;
 const feed = url ? ['--config.publish.provider=generic', `--config.publish.url=${url}`] : [];
+// Nobody sets a variable for an app that they open from its icon, so the package knows its cloud.
+const known = cloud ? [`--config.extraMetadata.cloud=${cloud}`] : [];
 
 const verdict = await checkElectron();
 if (verdict) process.exit(verdict);
@@ -16,7 +18,7 @@ await buildTree();
 const config = join(import.meta.dirname, 'electron-builder.json');
 // Fetched when it is needed: its 260 packages would slow every other install.
 const builder = ['exec', '--yes', 'electron-builder@26', '--'];
-const built = spawnSync('npm', [...builder, '--config', config, '--publish', 'never', ...feed, ...process.argv.slice(2)], {
+const built = spawnSync('npm', [...builder, '--config', config, '--publish', 'never', ...feed, ...known, ...process.argv.slice(2)], {
   cwd: root,
   stdio: 'inherit',
   // Windows starts programs of packages through a script.

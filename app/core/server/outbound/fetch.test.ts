@@ -9,6 +9,7 @@ import { Agent, ProxyAgent } from 'undici';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { startTestApp } from '../testing.ts';
+import { isUnreached } from '../trouble.ts';
 import { _feedUrlOk } from './address.ts';
 import { openLedger } from './ledger.ts';
 import { _egressPurpose } from './purpose.ts';
@@ -106,6 +107,19 @@ test('the way that worked last is tried first, also where the other let a reques
   open = 'detour';
   failure = new DOMException('', 'TimeoutError');
   expect([await ways(), await ways()]).toEqual([['direct', 'failed'], ['detour']]);
+});
+
+test('a web server that answers for a service of our own while it restarts counts as no answer; a refusal and others’ answers stay', async () => {
+  const app = await startTestApp([]);
+  onTestFinished(() => app.close());
+  const port = await listen(({ url }, res) => {
+    if (url === '/own/says') res.setHeader('content-type', 'application/json');
+    res.writeHead(url === '/own/late' ? 504 : 502).end('{}');
+  });
+  const base = `http://127.0.0.1:${port}`;
+  await app.saveConfig({ organizationUrl: `${base}/own` });
+  const ask = (path: string): Promise<unknown> => app.fetch('', base + path, { method: 'POST' }).then(({ status }) => status, isUnreached);
+  expect(await Promise.all(['/own', '/own/late', '/own/says', '/owner'].map(ask))).toEqual([true, false, 502, 502]);
 });
 
 test('an address from outside reaches only where it may, at every redirect', async () => {

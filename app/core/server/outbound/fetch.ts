@@ -3,6 +3,7 @@ import { ledger, type Outbound } from '../outbound.ts';
 import { reasonOf } from '../trouble.ts';
 import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
+import { refuseProxyPage } from './away.ts';
 import { makeDetouredFetch } from './detour.ts';
 import { makeOutsideFetch } from './outside.ts';
 import { _egressPurpose } from './purpose.ts';
@@ -13,12 +14,14 @@ import { refuseSignInPage } from './sign-in-page.ts';
 export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
   const outsideFetch = makeOutsideFetch(mayReach);
   const detouredFetch = makeDetouredFetch(app);
-  const ownFetch: typeof detouredFetch = async (url, init) => refuseSignInPage(await detouredFetch(url, init), init);
+  const answered = (response: Response, url: URL, init: RequestInit): Promise<Response> =>
+    refuseSignInPage(refuseProxyPage(response, url, app), init);
+  const ownFetch: typeof detouredFetch = async (url, init) => answered(await detouredFetch(url, init), url, init);
   const privateHost = makePrivateHost(app);
 
   return async (purpose, address, { outside, ...init } = {}) => {
     const url = new URL(address);
-    if (isLoopback(url.hostname)) return outside ? outsideFetch(url, init) : refuseSignInPage(await fetch(url, init), init);
+    if (isLoopback(url.hostname)) return outside ? outsideFetch(url, init) : answered(await fetch(url, init), url, init);
 
     const headers = new Headers(init.headers);
     if (!headers.has('user-agent')) headers.set('user-agent', _zvUA());
