@@ -1,4 +1,5 @@
 // Runs the product's own services: `npm run cloud`. Its settings are the variables that begin with ZOVIRA_CLOUD_.
+import { troubleOf } from '#core/server/trouble.ts';
 import { buildPage } from '../../tools/build-page.ts';
 import { services } from './services.ts';
 import { startCloud } from './start.ts';
@@ -9,14 +10,18 @@ const more = Object.fromEntries(
 );
 const { FILE: file = 'data/cloud/cloud.db', PORT: port = '3200', HOST: host, ADDRESS: address, SMTP: smtp, FROM: from } = more;
 
+/** In a sentence, for whoever reads the log at night. */
+function whyNotStarted(error: unknown): string | undefined {
+  if ((error as { code?: string }).code === 'EADDRINUSE')
+    return `Port ${port} is taken, perhaps by another cloud such as that of the demo. ZOVIRA_CLOUD_PORT names another one.`;
+  return troubleOf(error, `The cloud can’t use ${file}`);
+}
+
 await buildPage();
-const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more }).catch(
-  (error: { code?: string }) => {
-    if (error.code !== 'EADDRINUSE') throw error;
-    console.error(`Port ${port} is taken, perhaps by another cloud such as that of the demo. ZOVIRA_CLOUD_PORT names another one.`);
-    process.exit(1);
-  },
-);
+const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more }).catch((error: unknown) => {
+  console.error(whyNotStarted(error) ?? error);
+  process.exit(1);
+});
 cloud.log(`[cloud] ${cloud.address}`);
 
 let ending: Promise<void> | undefined;
