@@ -45,6 +45,18 @@ test('a request that is still on its way is not offered again, and what was begu
   document.getElementById('supportMount')?.remove();
 });
 
+test('what the FAQ lacks is looked for in the help pages with one press', async () => {
+  served.answers['/api/support/kb'] = { ok: true, items: [] };
+  const lookUp = vi.fn();
+  vi.stubGlobal('_zvChatAskSupport', lookUp);
+  document.body.insertAdjacentHTML('beforeend', '<div id="supportMount"></div>');
+  await on._supportSwitchTab('faq');
+  on._supportKbFilter('faq', 'example records');
+  document.querySelector<HTMLElement>('#supKbList button')?.click();
+  expect(lookUp).toHaveBeenCalledWith('example records');
+  document.getElementById('supportMount')?.remove();
+});
+
 test('a question that goes on to support carries the answer as plain text', async () => {
   const text = '### Inbox: Connect a mailbox\nPress **Test the sign-in**.';
   on._zvSupThread.push({ role: 'a', q: 'No mail', text, pending: false, answered: true, sources: [], logged: false });

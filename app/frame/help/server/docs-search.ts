@@ -18,12 +18,16 @@ const commonWords = new Set(
 /** What does "not show" or "show up" is looked for as missing: a showing is something else. */
 const unseen = /(?<=\bnot |n[’']t )show(?:ing|n)?(?: up)?\b|\bshow(?:s|ing)? up\b/g;
 
+/** "Who can see it?" asks whether it is private. */
+const watched = /\b(?:who|boss|others?|colleagues?|any(?:body|one)|some(?:body|one))(?: else)?(?: can| could)? (?:sees?|reads?)\b/g;
+
 /** The words that tell one question from another. A plural goes by its stem, which the text holds in either form, and so does an email by "mail". */
 export function _docsTerms(question: string): string[] {
   const words =
     question
       .toLowerCase()
       .replace(unseen, 'missing')
+      .replace(watched, 'private')
       .match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
   const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
   // Without the blank it stands in each "email".

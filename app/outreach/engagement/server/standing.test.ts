@@ -21,6 +21,8 @@ test('an account’s standing is made of what went back and forth with each of i
   await store.put('email_send', { id: 'draft', companyId, email: 'bo@sea.example', status: 'draft' });
   await store.put('activity', { id: 'task', companyId, contactId: 'bo', activityType: 'task', status: 'done', completedAt: ago(1) });
   await store.put('note', { id: 'n', companyId, entityType: 'contact', entityId: 'ann', text: 'Very happy with the pilot' });
+  const logged = { entityType: 'contact', entityId: 'ann', text: '2 scheduled emails cancelled', system: true };
+  await store.put('note', { id: 'log', companyId, createdAt: new Date(Date.now() + 1000).toISOString(), ...logged });
 
   const ask = async () => {
     const answer = await app.api(companyRelationship, { companyId, name: 'Sea' });

@@ -32,9 +32,9 @@ const grace = 7 * day;
 
 export const levels = { A: 'High', B: 'High', C: 'Medium', D: 'Low', F: '', '—': '' } as const;
 
-/** How the newest note about a person sounds that has any tone. */
+/** How the newest note about a person sounds that has any tone. What the app itself notes down says nothing of them. */
 export function toneOf(notes: readonly Note[]): string {
-  const newest = notes.toSorted((a, b) => noteWhen(b).localeCompare(noteWhen(a)));
+  const newest = notes.filter(({ system }) => !system).toSorted((a, b) => noteWhen(b).localeCompare(noteWhen(a)));
   return newest.map((note) => _noteToneInfo(note).label).find((label) => label !== 'Neutral') ?? '';
 }
 

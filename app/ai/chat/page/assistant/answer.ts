@@ -125,11 +125,11 @@ export function _zvChatSetUp(): void {
   on._cfgSub('integrations', 'ai');
 }
 
-/** What the help pages say of it; that needs no AI. */
+/** What the help pages say of it; that needs no AI. Without a question, the help waits for one. */
 export function _zvChatAskSupport(text: string): void {
   if (!on._zvChatHomeShowing()) on._zvChatOpen();
   on._zvDockShow('support');
-  void on._zvSupAsk(text);
+  if (text) void on._zvSupAsk(text);
 }
 
 function offerOf(answer: AssistantAnswer, { text, about = [], isOther = false }: Question): Html | false {

@@ -36,6 +36,10 @@ function fill(place: HTMLElement | null, content: Html | Html[] | string): void 
   if (place) place.innerHTML = html`${content}`.text;
 }
 
+/** The help pages are looked through in the chat, which answers with them. */
+const lookInHelp = (question: string): Html =>
+  button({ label: 'Look in the help', icon: 'book', press: call('_zvChatAskSupport', question) });
+
 export function loadSupport(): Promise<void> {
   return _supportSwitchTab(_supportTab);
 }
@@ -44,10 +48,10 @@ export async function _supportSwitchTab(tab: string): Promise<void> {
   _supportTab = tab;
   const all = Object.entries(tabLabels).map(([key, label]) => ({ key, label }));
   const bar = tabs({ label: 'Support', tabs: all, on: tab, press: (key) => call('_supportSwitchTab', key) });
-  const news = button({ label: 'What’s new', press: call('_zvWhatsNewShow', true) });
+  const actions = html`${lookInHelp('')}${button({ label: 'What’s new', press: call('_zvWhatsNewShow', true) })}`;
   const mount = document.getElementById('supportMount');
   const hadFocus = mount?.contains(document.activeElement);
-  if (mount) rewrite(mount, html`${pageHead({ title: 'Support', actions: news })}${bar}<div id="supportBody"></div>`);
+  if (mount) rewrite(mount, html`${pageHead({ title: 'Support', actions })}${bar}<div id="supportBody"></div>`);
   if (hadFocus) mount?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
   const body = document.getElementById('supportBody');
   if (!body) return;
@@ -132,7 +136,8 @@ function entriesHtml(kind: KbKind, term: string): Html | Html[] {
   const holds = (entry: KbEntry): boolean =>
     [titleOf(entry), bodyOf(entry), entry.tags].join(' ').toLowerCase().includes(term.toLowerCase());
   const found = _supportKb.filter((entry) => entry.kind === kind && holds(entry));
-  return found.length ? found.map(entryHtml) : empty({ text: 'Nothing here yet.' });
+  if (found.length) return found.map(entryHtml);
+  return empty({ text: 'Nothing here yet.', ...(term && { action: lookInHelp(term) }) });
 }
 
 export function _supportDrawKb(body: HTMLElement, kind: KbKind, term: string): void {
