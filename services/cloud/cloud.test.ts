@@ -1,10 +1,15 @@
+import { once } from 'node:events';
 import { copyFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { forAnyone, forInstalls, operation, type CloudService } from './cloud.ts';
 import { startWorld } from './testing.ts';
+
+afterEach(() => void vi.restoreAllMocks());
 
 const notes: CloudService = {
   tables: 'CREATE TABLE IF NOT EXISTS notes (email TEXT, text TEXT)',
@@ -49,6 +54,18 @@ test('what was asked before the cloud ends is answered and kept', async () => {
   expect(await answer).toEqual({ ok: true });
   await restarted;
   expect(await world.post('/notes', { op: 'all' })).toEqual({ notes: [{ email: '', text: 'Late' }] });
+});
+
+test('whoever breaks off what they send is no failure to wake the host for', async () => {
+  await using world = await startWorld([], [], { services: [notes] });
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const phone = connect(Number(new URL(world.cloud.address).port), '127.0.0.1');
+  phone.write('POST /notes HTTP/1.1\r\nhost: cloud\r\ncontent-length: 20\r\n\r\n{');
+  await sleep(100);
+  phone.destroy();
+  await once(phone, 'close');
+  await sleep(100);
+  expect(log.mock.calls).toEqual([]);
 });
 
 test('a page goes out packed, and not again to a browser that has it', async () => {

@@ -74,7 +74,9 @@ export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestList
     return endpoint.work(given, cloud, { req, res, url, fromLan: false });
   }
 
-  function failed(error: unknown, { method, url = '' }: IncomingMessage): Reply {
+  function failed(error: unknown, { method, url = '', errored }: IncomingMessage): Reply {
+    // A phone in a tunnel broke off what it was sending.
+    if (error === errored) return refuse(400, 'The rest of this did not arrive.');
     if (error instanceof Refusal) return refuse(error.status, error.message, error.more);
     if (error instanceof URIError) return refuse(400, 'This address can’t be read.');
     const tooDeep = refusalOfDepth(error);

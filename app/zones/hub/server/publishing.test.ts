@@ -180,7 +180,10 @@ test('what is taken down while the service is away goes once it is back; an unpu
   const { id, url, ask } = await publishTestZone(app);
   await world.restartCloud(async () => {
     expect(await app.api(unpublishZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('still up') });
-    expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({ ok: false, error: 'The zones service could not be reached.' });
+    expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({
+      ok: false,
+      error: 'The zones service could not be reached: No connection',
+    });
     expect(await app.api(zoneList, {})).toMatchObject({ rooms: [{ published: false, stillOpen: expect.stringContaining('reached') }] });
   });
   // After a day in trains nobody waits an hour longer.
@@ -197,7 +200,7 @@ test('what is taken down while the service is away goes once it is back; an unpu
 
   await world.restartCloud(async () => {
     expect(await app.api(zoneList, { sync: '1' })).toMatchObject({
-      rooms: [{ published: true, syncError: 'The zones service could not be reached.' }],
+      rooms: [{ published: true, syncError: 'The zones service could not be reached: No connection' }],
     });
     expect(await app.api(deleteZone, { id })).toEqual({ ok: true, remoteRemoved: false });
   });
