@@ -1,5 +1,6 @@
+import { ownNames } from '#core/shared/self.ts';
 import type { InboxMessage } from '../../shared/message.ts';
-import { _zvRicherName, domainOf } from '../../shared/turns/names.ts';
+import { _zvBareAddr, _zvNameFlip, _zvRicherName, domainOf, writtenName } from '../../shared/turns/names.ts';
 import { nameKey, threadTurns, type Turn } from '../../shared/turns/turns.ts';
 import { inbox } from '../state.ts';
 import { _msgDisplayName, _zvOrgOfDomain, _zvSelfEmailFor, ownAddresses, userName } from './identity.ts';
@@ -10,6 +11,8 @@ export interface NamedTurn extends Turn {
   _name: string;
   _email: string;
   _company: string;
+  /** The colleague who said it, on the user's side. */
+  whoOut?: string;
 }
 
 /** The address of the one person of a thread who bears a name: a quote's header often gives the name alone. */
@@ -19,11 +22,25 @@ export function _emailForName(name: string, people: Record<string, ThreadPerson>
   return bearers.length === 1 ? bearers[0]!.email : '';
 }
 
+/** A colleague's mail counts as sent, but they said it. Their name tells, for the user may have written from other addresses. */
+function colleagueOf({ dir, who, email, mFrom }: Turn): { name: string; address: string } | undefined {
+  const own = ['you', ...ownNames(inbox._zvCfgCache ?? {})].map(nameKey);
+  const header = nameKey(who) && nameKey(who) !== 'you' ? who : mFrom;
+  const [name, address] = [_zvNameFlip(writtenName(header)), email || _zvBareAddr(header)];
+  const isColleague = dir === 'out' && nameKey(name) && !own.includes(nameKey(name)) && !ownAddresses().includes(address);
+  return isColleague ? { name, address } : undefined;
+}
+
 /** The turns of a thread, the newest first. The reader, the timelines and the reply's quote all draw from these. */
 export function _mailThreadTurns(messages: readonly Partial<InboxMessage>[]): NamedTurn[] {
   const people = _inboxPeopleFromMsgs(messages);
   const self = _zvSelfEmailFor(messages);
   return threadTurns(messages, { addresses: ownAddresses(), names: [userName()] }).map((turn) => {
+    const colleague = colleagueOf(turn);
+    if (colleague) {
+      const { name, address } = colleague;
+      return { ...turn, _name: name, whoOut: name, _email: address, _company: _zvOrgOfDomain(domainOf(address)) };
+    }
     const isOwn = turn.dir === 'out';
     const _email = turn.email || (isOwn ? self : _emailForName(turn.who, people));
     const written = nameKey(turn.who) ? _msgDisplayName(turn.who) : people[_email]?.name || _msgDisplayName(_email);

@@ -62,6 +62,17 @@ test('a reply leaves once, in its thread, signed and quoted, and its footer name
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
 });
 
+test('what a colleague wrote before stands under their name, in the thread and in the quote', async () => {
+  const kai = 'Kai Brandt <kai@quorvel.example>';
+  layOut(served, [mail('k', 1), mail('k', 2, { dir: 'out', from: kai, to: dana, body: 'You get 12 percent off.' })]);
+  const hash = await openThread('k1');
+  expect(texts('.turn.mine header b')).toEqual(['Kai Brandt']);
+  box().textContent = 'I carry on for Kai.';
+  await on._msgvSend(hash);
+  const [sent] = posted(served, '/api/email/send') as SendRequest[];
+  expect(sent?.html).toMatch(/Conversation history.*Kai Brandt.*You get 12 percent off/s);
+});
+
 test('a reply that holds an open answer waits for a yes, and keeps its words', async () => {
   layOut(served, [mail('q', 1)]);
   const hash = await openThread('q1');
