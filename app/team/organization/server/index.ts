@@ -9,6 +9,7 @@ import { memberAddresses, ownSide, roster } from './door.ts';
 import { makeOwnSide } from './own-side.ts';
 import { rosterOf } from './people.ts';
 import { makeStanding, standing } from './standing.ts';
+import { succession } from './succession.ts';
 
 const checkedMs = 300_000;
 
@@ -26,6 +27,7 @@ export const organization: ServerFeature = {
   beforeWrite: (incoming, app) => nameAddresses(app, incoming),
   // What a colleague made they mend themselves, once they hear of it.
   addressMoved: (moved, app) => readdressMember(app, moved, !moved.isOwn),
+  handOver: [succession],
   start(app) {
     app.every('a request to join the organization', checkedMs, () => followRequest(app));
     let named = ownName(app.loadConfig());

@@ -125,6 +125,8 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
   await ben.store.put('activity', { id: 'Call-ana', subject: 'Call Ana', status: 'open', contactId: 'Of-ben' });
   await ben.store.put('activity', { id: 'Own-day', subject: 'See the doctor', status: 'open' });
+  await ben.store.put('company', { id: 'Account', companyName: 'Isfjord', accountOwner: 'Ben' });
+  await ben.store.put('opportunity', { id: 'Deal', name: 'Sensors', companyId: 'Account', owner: 'Ben', stage: 'Proposal' });
   await ben.store.put('contact', { id: 'Friend', firstName: 'Flo', teamSyncOff: true });
   const step = { status: 'pending', dueAt: '2099-01-04T12:00:00Z', sequenceName: 'Welcome' };
   for (const contactId of ['Of-ben', 'Friend']) await ben.store.put('scheduled_email', { id: `To-${contactId}`, contactId, ...step });
@@ -165,7 +167,12 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await exchange(ann, cy);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ companyCity: 'Oslo' });
 
-  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 4, waiting: 0 });
+  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 5, waiting: 0 });
+  expect(cy.store.get('company', 'Account')).toMatchObject({
+    accountOwner: 'Cy',
+    accountTeam: [{ name: 'Cy', email: 'cy@homes.example', isOwner: true }],
+  });
+  expect(cy.store.get('opportunity', 'Deal')).toMatchObject({ owner: 'Cy' });
   const [call, mail, ...others] = cy.store.getAll('activity').toSorted((a, b) => b.id.localeCompare(a.id));
   expect([call?.id, others]).toEqual(['Call-ana', []]);
   // Ben's mail ends with his computer.
