@@ -132,7 +132,7 @@ export const pageIntros: Record<string, Intro> = {
   },
   privacy: {
     t: 'Privacy',
-    b: 'Everything that left this computer: when, where to and why.',
+    b: 'The requests that left this computer: when, where to and why. What you hold about a person is found and erased here, too.',
     p: ['Your records are kept here, and nowhere else unless you share them.'],
   },
   look: {

@@ -1,13 +1,13 @@
 import type { KbEntry } from '../shared/support.ts';
 
 /** Raise it with every change below. */
-export const seedVersion = 3;
+export const seedVersion = 4;
 
 export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] = [
   {
     kind: 'faq',
     title: 'Where is my data kept?',
-    body: 'In one database on this computer. The Privacy page lists everything that left it: when, where to and why.',
+    body: 'In one database on this computer. The Privacy page lists the requests that left it: when, where to and why. Mail that you sent is in the inbox.',
     tags: 'privacy storage local cloud',
   },
   {

@@ -40,7 +40,7 @@ export async function openOutbound(place: HTMLElement): Promise<void> {
     title: 'What left this computer',
     count: entries.length,
     actions: button({ label: 'Refresh', icon: 'refresh', small: true, press: call('goPanel', 'privacy') }),
-    body: html`<p>Your records are kept here. Each request to the outside is noted with its reason, the latest 500 below.</p><div id="privLog"></div>`,
+    body: html`<p>Your records are kept here. Each request over the web is noted with its reason, the latest 500 below. Mail that your own mail server takes is in the inbox, under Sent.</p><div id="privLog"></div>`,
   });
   const before = place.querySelector('#privLog')?.closest('.card');
   // The requests of people above it stay as they were left.
@@ -48,7 +48,7 @@ export async function openOutbound(place: HTMLElement): Promise<void> {
   else place.innerHTML = html`${pageHead({ title: 'Privacy' })}${written}`.text;
   const log = place.querySelector<HTMLElement>('#privLog');
   const rows = rowsOf(entries.map((entry, at) => ({ ...entry, id: String(at) })));
-  if (log) openTable(log, { label: 'Requests', columns, rows, empty: html`Nothing has left this computer yet.` });
+  if (log) openTable(log, { label: 'Requests', columns, rows, empty: html`No request over the web yet.` });
   const requests = _zvPrivacyMount();
   if (!before) void showTogether(place, requests);
 }
