@@ -29,6 +29,13 @@ test('their acts raise the score, and the user’s own mail never does', () => {
   expect(read(45, ...pushed).gaps.map(({ key }) => key)).toEqual(['reply', 'nozone']);
 });
 
+test('calls are held against the meetings that are usual, which it names', () => {
+  const calls = [5, 12, 20, 30].map((day) => on(day, 'call'));
+  const { gaps } = read(90, on(0, 'out'), on(1, 'in'), ...calls, on(88, 'in'));
+  const said = gaps.find(({ key }) => key === 'meetings')?.text;
+  expect(said).toMatch(/^Fewer meetings than usual: 0 meetings and 4 calls, where \d meetings are usual by now/);
+});
+
 test('whom the user has only just written to is not told as cold or quiet', () => {
   expect(read(1, on(0, 'out'))).toMatchObject({ score: 1, label: 'Just begun', gaps: [] });
   expect(read(4, on(0, 'out'))).toMatchObject({ score: 1, label: 'Cold', gaps: [{ key: 'reply' }, { key: 'people' }, { key: 'recency' }] });

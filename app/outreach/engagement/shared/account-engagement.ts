@@ -124,7 +124,10 @@ type Standing = Pick<CycleRead, 'counts' | 'days' | 'since'> & { due: number };
 function partsOf(cycle: Cycle, { counts, days, since, due }: Standing, baseline: Numbers, { hasZone, hasTracking }: Signs): Part[] {
   const progress = within(days / baseline.cycleDays, 0.15, 1, 1);
   const [meetings, people] = [baseline.meetings * progress, Math.max(1, baseline.contacts * progress)];
-  const usual = (expected: number): string => `where ${Math.max(1, Math.round(expected))} is usual by now`;
+  const usual = (expected: number, one: string, many?: string): string => {
+    const count = Math.max(1, Math.round(expected));
+    return `where ${counted(count, one, many)} ${count === 1 ? 'is' : 'are'} usual by now`;
+  };
   const usualSilence = Math.max(baseline.replyDays * 2, baseline.cycleDays / 8);
   const tracked = cycle.events.filter(({ kind, n }) => kind === 'out' && n > 0).length;
   return [
@@ -134,13 +137,13 @@ function partsOf(cycle: Cycle, { counts, days, since, due }: Standing, baseline:
       label: 'Meetings',
       // A call is half a meeting; none is expected in the first days.
       v: meetings < 1 && !counts.meetings && !counts.calls ? null : valueOf(counts.meetings + counts.calls / 2, Math.max(1, meetings)),
-      text: `${counted(counts.meetings, 'meeting')}${counts.calls ? ` and ${counted(counts.calls, 'call')}` : ''}, ${usual(meetings)}`,
+      text: `${counted(counts.meetings, 'meeting')}${counts.calls ? ` and ${counted(counts.calls, 'call')}` : ''}, ${usual(meetings, 'meeting')}`,
     },
     {
       key: 'people',
       label: 'Their people',
       v: valueOf(counts.people, people),
-      text: `${counted(counts.people, 'person', 'people')}, ${usual(people)}`,
+      text: `${counted(counts.people, 'person', 'people')}, ${usual(people, 'person', 'people')}`,
     },
     {
       key: 'zone',
