@@ -86,6 +86,16 @@ export function showToast(given: ToastOptions | string, kindOfText: ToastOptions
   return id;
 }
 
+/** Says what is under way until it has ended: beside its outcome, "Writing…" would be untrue. */
+export async function tellWhile<Outcome>(notice: ToastOptions, work: Promise<Outcome>): Promise<Outcome> {
+  const id = showToast(notice);
+  try {
+    return await work;
+  } finally {
+    dismissToast(id);
+  }
+}
+
 export function dismissToast(id: string, why?: 'user'): void {
   const toast = document.getElementById(id);
   if (!toast) return;

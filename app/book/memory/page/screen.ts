@@ -181,7 +181,7 @@ let asked = 0;
 
 export async function _memSearch(): Promise<void> {
   const q = typed('memQ');
-  if (!q) return;
+  if (!q) return document.getElementById('memQ')?.focus();
   const own = ++asked;
   showAnswer();
   drawInto('memHits', empty({ text: 'Searching…' }));
@@ -211,7 +211,7 @@ function withCitations(answer: string): Html {
 
 export async function _memAsk(): Promise<void> {
   const q = typed('memQ');
-  if (!q) return;
+  if (!q) return document.getElementById('memQ')?.focus();
   const own = ++asked;
   disable('memAskBtn', true);
   showAnswer(html`<span class="muted">Reading your history…</span>`);

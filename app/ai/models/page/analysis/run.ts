@@ -2,6 +2,7 @@ import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { ask, noServer } from '#core/page/ask.ts';
 import { longWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
+import { tellWhile } from '#core/page/toast.ts';
 import { notFromWeb, runPrompt } from '../../shared/run-prompt.ts';
 import { _aiaResolvePrompt, type Entry, type PromptFacts } from '../../shared/analyses.ts';
 import type { CardData } from './state.ts';
@@ -55,7 +56,7 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   if (!data) return;
   const work = longWork(button, 'Running all…');
   const { entityType, entityId, company, url, industry } = data;
-  on.showToast({ kind: 'info', title: 'Running all AI analyses…' });
+  const notice = on.showToast({ kind: 'info', title: 'Running all AI analyses…' });
   const all = data.prompts.filter(({ runnable }) => runnable);
   const refusals: string[] = [];
   for (const [at, entry] of all.entries()) {
@@ -72,6 +73,7 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   on._busyOverride = undefined;
   on._busyApply();
   work.done();
+  on.dismissToast(notice);
   const count = `(${all.length - refusals.length}/${all.length})`;
   if (refusals.length)
     on.showToast({ kind: 'error', title: `AI analyses not complete ${count}`, msg: `${refusals.length} failed: ${refusals[0]}` });
@@ -85,8 +87,8 @@ const competitors =
 export async function _aiaRunCompetitor(_index?: number): Promise<void> {
   const data = on._aiaData;
   if (!data) return;
-  on.showToast({ kind: 'info', title: 'Running competitor analysis…' });
-  const answer = await send(data, { label: 'Competitor analysis', instr: competitors, webSearch: true }, data);
+  const analysis = send(data, { label: 'Competitor analysis', instr: competitors, webSearch: true }, data);
+  const answer = await tellWhile({ kind: 'info', title: 'Running competitor analysis…' }, analysis);
   if (!answer.ok) return tellFailure(answer);
   on.showToast({ kind: 'success', title: 'Competitor analysis saved', msg: notFromWeb(answer) });
   await show(data, 'competitor analysis');

@@ -2,6 +2,7 @@ import { companyCore } from '#book/companies/shared/company-core.ts';
 import { siteText, type SiteText } from '#book/companies/shared/site-text.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { tellWhile } from '#core/page/toast.ts';
 
 /** Sets a company's website from a domain. */
 export async function _zvSetCompanyUrl(companyId: string, domain: string): Promise<void> {
@@ -27,8 +28,10 @@ export function evidenceOf({ url, siteText: home, careersText, mxProvider, mxHos
 
 /** Reads a company's pages and mail records, and has the user choose what of it to keep. */
 export async function _zvDeepEnrich(companyId: string): Promise<void> {
-  on.showToast({ kind: 'info', title: 'Reading the website…', msg: 'Homepage, careers page and mail records.' });
-  const found = await ask(siteText, { companyId });
+  const found = await tellWhile(
+    { kind: 'info', title: 'Reading the website…', msg: 'Homepage, careers page and mail records.' },
+    ask(siteText, { companyId }),
+  );
   if (!found.ok) return void on.showToast({ kind: 'warning', title: 'Could not gather evidence', msg: found.error || 'site unreachable' });
   await on._zvEnrichScan(evidenceOf(found), companyId, 'website + careers + MX');
 }

@@ -3,6 +3,7 @@ import { longWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
+import { tellWhile } from '#core/page/toast.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { analyzeCompany, auditSite } from '../../shared/analysis.ts';
 
@@ -32,8 +33,7 @@ async function showStored(companyId: string): Promise<boolean> {
 
 /** Looks at the fit from the head of a company's page. */
 export async function _icpPillClick(companyId: string, name: string, url: string): Promise<void> {
-  on.showToast({ kind: 'info', title: 'Analyzing ICP fit—' });
-  const answer = await ask(analyzeCompany, { companyId, name, url });
+  const answer = await tellWhile({ kind: 'info', title: 'Analyzing ICP fit—' }, ask(analyzeCompany, { companyId, name, url }));
   if (!answer.ok) return void on.showToast({ kind: 'error', title: why(answer, 'Could not analyze') });
   const score = Number.isFinite(answer.icpScore) ? ` (${answer.icpScore}/100)` : '';
   on.showToast({ kind: 'success', title: `ICP fit ${answer.icpGrade}${score}` });

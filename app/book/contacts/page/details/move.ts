@@ -7,6 +7,7 @@ import { field } from '#core/page/kit/field.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -92,9 +93,7 @@ export function _ctMoveOpen(contactId: string): void {
 
 /** Files a contact, and the notes about them, under a company. */
 export async function _ctMoveDo(contactId: string, toCompanyId: string, fromDedup = false): Promise<void> {
-  on.showToast({ kind: 'info', title: 'Moving contact…', id: 'ctMoving' });
-  const answer = await ask(moveContact, { contactId, toCompanyId });
-  on.dismissToast('ctMoving');
+  const answer = await tellWhile({ kind: 'info', title: 'Moving contact…' }, ask(moveContact, { contactId, toCompanyId }));
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not move contact' });
   document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
   if (fromDedup) on._roomCloseMini();

@@ -3,7 +3,7 @@ import { download } from '#core/page/download.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFloat, row } from '#core/page/kit.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { systemMark } from '#book/records/shared/sheet-files.ts';
@@ -45,8 +45,10 @@ export function bundleName(list: string): string {
 /** Hands over the list in a form that another install can take in. */
 export async function _lrExport(listId: string, listType: string): Promise<void> {
   closeMenu();
-  showToast({ kind: 'info', title: 'Building list bundle…' });
-  const answer = await ask(exportList, { listId, listType: tableName(listType) });
+  const answer = await tellWhile(
+    { kind: 'info', title: 'Building list bundle…' },
+    ask(exportList, { listId, listType: tableName(listType) }),
+  );
   if (!answer.ok || !answer.bundle) return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
   const { bundle } = answer;
   if (!bundle.accounts.length) return void showToast({ kind: 'info', title: 'No accounts on this list to share yet' });

@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile, type ToastOptions } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { qvlTrouble, runOnAccount } from '#ai/agents/shared/runs.ts';
 import { documentText } from '#book/documents/shared/document.ts';
@@ -46,9 +46,9 @@ export function _zvNeedsAgentOpen(pid: string): void {
 
 export async function _zvNeedsDraftReply(id: string, button?: HTMLButtonElement): Promise<void> {
   const done = atWork(button, 'Writing…');
-  showToast({ kind: 'info', title: 'Writing the reply…', msg: 'It answers each thing they asked; it opens here' });
   const review = on._briefPreviewLater();
-  const answer = await ask(draftReply, { action: 'draft', id });
+  const notice: ToastOptions = { kind: 'info', title: 'Writing the reply…', msg: 'It answers each thing they asked; it opens here' };
+  const answer = await tellWhile(notice, ask(draftReply, { action: 'draft', id }));
   done();
   if (!answer.ok) return sayFailed('No draft', answer.error);
   await review(answer.draftId);

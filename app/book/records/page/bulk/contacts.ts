@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { grouped } from '#core/shared/counted.ts';
 import { retryBounced } from '../../shared/bulk-routes.ts';
@@ -22,8 +22,10 @@ export async function _contactRetryBounced(): Promise<void> {
   const contactIds = people.map(idOf);
   if (!contactIds.length)
     return void showToast({ kind: 'error', title: 'No contacts selected', msg: 'Select the undeliverable contacts first.' });
-  showToast({ kind: 'info', title: 'Reproducing last email…', msg: `${grouped(contactIds.length)} contact(s)` });
-  const answer = await ask(retryBounced, { contactIds });
+  const answer = await tellWhile(
+    { kind: 'info', title: 'Reproducing last email…', msg: `${grouped(contactIds.length)} contact(s)` },
+    ask(retryBounced, { contactIds }),
+  );
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Retry failed', msg: answer.error });
   const { results } = answer;
   const exhausted = results.filter((result) => result.exhausted).length;

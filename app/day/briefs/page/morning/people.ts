@@ -6,7 +6,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, openMenu, pill, row } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -96,9 +96,11 @@ export async function _briefBizNewOpp(id: string, name: string, company: string)
 }
 
 export async function _briefDraftOne(type: string, id: string): Promise<void> {
-  showToast({ kind: 'info', title: 'Writing the draft…', msg: 'It opens here to review and send' });
   const review = on._briefPreviewLater();
-  const answer = await ask(briefAction, { action: 'draft', items: [{ type, id }] });
+  const answer = await tellWhile(
+    { kind: 'info', title: 'Writing the draft…', msg: 'It opens here to review and send' },
+    ask(briefAction, { action: 'draft', items: [{ type, id }] }),
+  );
   if (!answer.ok) return failed('Draft failed', answer.error);
   const [draft] = answer.drafts ?? [];
   if (draft) return review(draft.id);

@@ -5,7 +5,7 @@ import { lineIsIdle } from '#core/page/footer-line.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty } from '#core/page/kit.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichContacts } from '#book/companies/shared/apollo-runs.ts';
@@ -68,15 +68,14 @@ function failed(status: Status, error: string): void {
 
 export const _ddRunLighthouse: () => Promise<void> = onceAtATime(async (about) => {
   if (!about.url) return void showToast({ kind: 'error', title: 'No URL on this account' });
-  showToast({ kind: 'info', title: 'Running Lighthouse…' });
-  const answer = await ask(auditSite, { entityType: 'company', entityId: about.companyId, url: about.url });
+  const audit = ask(auditSite, { entityType: 'company', entityId: about.companyId, url: about.url });
+  const answer = await tellWhile({ kind: 'info', title: 'Running Lighthouse…' }, audit);
   showToast(answer.ok ? { kind: 'success', title: 'Lighthouse done' } : { kind: 'error', title: answer.error || 'Failed' });
   if (answer.ok && isHere(about)) await showAgain('analysis');
 });
 
 export const _ddRunIcp: () => Promise<void> = onceAtATime(async (about) => {
-  showToast({ kind: 'info', title: 'Scoring ICP…' });
-  const answer = await ask(analyzeCompany, about);
+  const answer = await tellWhile({ kind: 'info', title: 'Scoring ICP…' }, ask(analyzeCompany, about));
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Failed' });
   const { icpScore, icpGrade } = answer;
   const scored = icpScore === undefined ? '' : ` (${icpScore}/100)`;

@@ -1,6 +1,7 @@
 /** Single messages that come from outside the sync: as .eml files, and dragged out of a mail program. */
 import { ask, askWith } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
+import { tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { addImportLog, type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
@@ -73,9 +74,8 @@ export const _dragLooksLikeEmail = (markup: string, text: string): boolean => re
 
 export async function _emlImportDirect(markup: string, text: string): Promise<void> {
   if (!markup.trim() && !text.trim()) return void on.showToast({ kind: 'error', title: 'Nothing to import from that drag' });
-  on.showToast({ kind: 'info', title: 'Importing dragged email…' });
   const { raw, subj } = _outlookDragToEml(markup, sourceOf(markup, text));
-  const result = await _emlImportRaw(raw);
+  const result = await tellWhile({ kind: 'info', title: 'Importing dragged email…' }, _emlImportRaw(raw));
   if (!result.ok)
     return void on.showToast({
       kind: 'error',

@@ -5,7 +5,7 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { row, sectionHead } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import { showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
@@ -109,7 +109,8 @@ async function confirmed(titles: string): Promise<boolean> {
   return showConfirm('Search Apollo for people?', [whom, cost], 'Search');
 }
 
-const searching = (): unknown => showToast({ kind: 'info', title: 'Searching Apollo…', msg: 'A few seconds per company.' });
+const searching = (): unknown =>
+  showToast({ id: 'epSearching', kind: 'info', title: 'Searching Apollo…', msg: 'A few seconds per company.' });
 /** The events whose people are being looked up: the same search again would spend as much again. */
 const underway = new Set<string>();
 
@@ -124,6 +125,7 @@ export async function _epAttendContacts(mode: string): Promise<void> {
   }
   const sent = { recordId: event, mode, ...(isSearch && { titles, ...limits }) };
   const answer = await ask(addAttendingContacts, sent).finally(() => underway.delete(event));
+  dismissToast('epSearching');
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not add contacts', msg: answer.error || 'unknown' });
   const { prospectsAdded, prospects, searched = 0, found = 0, imported = 0, skipped = [] } = answer;
   const left = skipped.length ? ` · skipped: ${skipped.slice(0, 4).join('; ')}${skipped.length > 4 ? ' …' : ''}` : '';
