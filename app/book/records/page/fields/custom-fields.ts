@@ -1,3 +1,4 @@
+import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -76,6 +77,7 @@ export async function _fmCustomAdd(type: string): Promise<void> {
 export async function _fmCustomRemove(type: string, index: number): Promise<void> {
   const field = removable(type)[index];
   if (field === undefined) return;
-  if (!confirm(`Remove "${field}" from ${type}?\nValues already on records stay in the data; the field just stops rendering.`)) return;
+  const question = `Remove "${field}" from ${type}? Values already on records stay in the data; the field just stops rendering.`;
+  if (!(await agree(question, 'Remove'))) return;
   await change(type, (stored) => stored.filter((one) => one !== field), 'Could not remove field');
 }

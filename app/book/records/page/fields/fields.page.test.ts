@@ -107,7 +107,8 @@ test('a type of the user’s own takes and loses a field at once, and keeps what
   type('fmCE_boat', 'harbour');
   await on._fmCustomAdd('boat');
   expect(sent('/api/entity-types/boat/fields')).toEqual({ fields: ['name', 'email', 'berth', 'harbour'], hiddenFields: ['berth'] });
-  vi.spyOn(window, 'confirm').mockReturnValue(true);
-  await on._fmCustomRemove('boat', 0);
+  const removed = on._fmCustomRemove('boat', 0);
+  agree();
+  await removed;
   expect(shown('fmCustom')).toEqual(['Berth', 'Harbour']);
 });
