@@ -94,6 +94,19 @@ test('without a due date it is logged as done; a refused one stays in the form',
   });
 });
 
+test('a task is due today unless its day is taken away: it goes on the list, and is not logged as done', async () => {
+  const type = (subject: string): void => {
+    field('actNewSubject').value = subject;
+    field('actNewSubject').dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  type('Send the offer');
+  expect(field('actNewDue').value).toBe(dayIn(0));
+  field('actNewDue').value = '';
+  type('Sent the offer');
+  expect(field('actNewDue').value).toBe('');
+  press('Cancel');
+});
+
 test('a task that somebody began to write stands there when they come back, until it is given up', async () => {
   const comeBack = async (): Promise<void> => {
     await on._openEntityPage('contact', 'c1');

@@ -1,9 +1,7 @@
 /** The viewer beside a group's tree, and what is done with the file that is open in it. */
-import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
-import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { shareInto } from '../documents/actions.ts';
 import { _zvDocMenuShow, addToList } from '../documents/menu.ts';
 import { fileToAccount } from '../documents/moving.ts';
@@ -142,11 +140,5 @@ export async function _zvFilesShareRoom(key: string): Promise<void> {
   await shareInto(accountId, file, 'company');
 }
 
-/** Goes to the mail that a file came with: in its account's conversation, else in the list. */
-export async function _filesOpenMsg(emailId: string): Promise<void> {
-  const answer = await ask(readMessage, { id: emailId });
-  const companyId = answer.ok && answer.message.companyId;
-  if (companyId) await on._inboxShowBucket(companyId);
-  const thread = companyId && Object.entries(on._inboxThreadData).find(([, { ids }]) => ids?.includes(emailId));
-  await (thread ? on._inboxOpenThread(thread[0]) : on._inboxShowMessage(emailId));
-}
+/** Goes to the mail that a file came with. */
+export const _filesOpenMsg = (emailId: string): Promise<void> => on._inboxShowConversation(emailId);

@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { followDownloads } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
+import { fieldDefinitions } from '../fields/registered.ts';
 import { find, openLists } from '../testing.ts';
 
 let served: Served;
@@ -93,6 +94,19 @@ test('a status can be given to a list on which nobody has one yet', async () => 
     'companyName (companyName)',
     'Status (status) — hidden',
   ]);
+  served.answers['/api/entity-columns'] = columns;
+  find<HTMLDialogElement>('#bulkUpdateModal').close();
+});
+
+test('a value from a list is chosen, never taken for its first: deals would go back to where they began', async () => {
+  const columns = served.answers['/api/entity-columns'] as object;
+  served.answers['/api/entity-columns'] = { ...columns, bulkFields: ['status'] };
+  fieldDefinitions['company:status'] = { input: 'select', options: ['New', 'Old'] };
+  await on.openBulkUpdate('company');
+  find<HTMLSelectElement>('#bulkFieldSelect').value = 'status';
+  on._bulkPreview();
+  await on.applyBulkUpdate();
+  expect([find('#bulkUpdateError').textContent, sent('/api/entity/company/bulk-update')]).toEqual(['✗ Choose a value first.', []]);
   served.answers['/api/entity-columns'] = columns;
   find<HTMLDialogElement>('#bulkUpdateModal').close();
 });

@@ -100,6 +100,11 @@ export function closeBulkUpdateModal(): void {
   find<HTMLDialogElement>('bulkUpdateModal')?.close();
 }
 
+/** Whether one of the listed values is still to be chosen. */
+function lacksChoice(): boolean {
+  return chosen().mode === 'set' && find<HTMLSelectElement>('bulkStatusSelect')?.value === '';
+}
+
 function chosen(): Omit<BulkUpdate, 'type' | 'ids'> {
   const mode = document.querySelector<HTMLInputElement>('input[name=bulkMode]:checked')?.value === 'clear' ? 'clear' : 'set';
   const value = find<HTMLSelectElement>('bulkStatusSelect')?.value ?? find<HTMLInputElement>('bulkValueInput')?.value ?? '';
@@ -115,7 +120,8 @@ function offerChoices(type: string, field: string, mode: string): void {
   if (known && !place.childElementCount) {
     place.innerHTML = select({
       label: 'Value',
-      choices: known.filter(Boolean),
+      // None is chosen yet: the first would send every deal back to where deals begin.
+      choices: [{ value: '', label: '— Select a value —' }, ...known.filter(Boolean).map((value) => ({ value, label: value }))],
       change: call('_bulkPreview'),
       more: { id: 'bulkStatusSelect' },
     }).text;
@@ -139,7 +145,7 @@ export function _bulkPreview(): void {
     return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="bulk-change"><span class="cut muted">${held || '∅'}</span> <span class="cut">→ ${mode === 'clear' || !value ? '∅' : value}</span></dd></div>`;
   };
   const rest = ids.length - rowsShown;
-  place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
+  place.innerHTML = html`${key && !lacksChoice() && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
     <p class="muted sm">${key && rest > 0 && `and ${grouped(rest)} more of `}<span id="bulkPreviewTotal">${grouped(ids.length)}</span> in all</p>`.text;
 }
 
@@ -165,6 +171,7 @@ async function putBack(type: TableName, field: string, held: readonly { id: stri
 async function send({ type, ids, items }: BulkState): Promise<void> {
   const change = chosen();
   if (!change.field) return showError('✗ Choose a field first.');
+  if (lacksChoice()) return showError('✗ Choose a value first.');
   const { field: key, mode, value } = change;
   // Asked once for all of them.
   const reason = mode === 'set' && closesDeal(type, key, '', value) ? await on._oppReasonAsk(value) : '';

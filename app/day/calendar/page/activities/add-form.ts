@@ -4,6 +4,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, select, type Choice } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _isMeetingType, typesFrom } from '../../shared/activity-types.ts';
 import { taggable } from './cache.ts';
 import { _actCalConflictCheck, valueOf } from './conflicts.ts';
@@ -79,8 +80,16 @@ const lines = {
   actNewDur: 'actNewDur',
 };
 
+/** A task is mostly still to be done, and one without a day never stands on the list: its first words bring today along. */
+function dueToday(): void {
+  const due = document.getElementById('actNewDue') as HTMLInputElement | null;
+  if (due && valueOf('actNewType') === 'task') due.value ||= localDay(new Date());
+}
+
 export function _actFormTyped(form: HTMLElement): void {
-  begun.set(form.dataset['record'] ?? '', changedById(lines));
+  const record = form.dataset['record'] ?? '';
+  if (!begun.get(record)?.['actNewSubject'] && valueOf('actNewSubject')) dueToday();
+  begun.set(record, changedById(lines));
 }
 
 /** Whoever left the record with a description typed finds the form open again, as it was. */

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 
 openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
@@ -191,7 +192,12 @@ test('a new task is for whoever was picked; a refused one stays in its form', as
   expect(sent()[1]).not.toHaveProperty('activity.endDate');
   expect(on._actTaskCtx).toEqual({});
 
+  // Without another day a task is for today; whoever takes that away tells of something that is done.
   on._actAddTask();
+  const before = sent().length;
+  await on._actAddTaskSave();
+  expect([control('#actTaskDue').value, sent().length]).toEqual([localDay(new Date()), before]);
+  control('#actTaskDue').value = '';
   control('#actTaskSubj').value = 'Rang them';
   await on._actAddTaskSave();
   expect(texts('.toast').join()).toContain('It has no day, so it counts as done.');

@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
@@ -85,9 +86,17 @@ async function write<Done extends { ok: true }>(
 
 const mentionKey = 'actTask';
 
+/** The day that the open form began with because nobody had named one. */
+let assumedDay = '';
+
 export function _actAddTask(dayKey = ''): void {
+  assumedDay = dayKey ? '' : localDay(new Date());
   const whom = html`<div id="mchips_${mentionKey}" class="note-chips"></div>${taskForField()}`;
-  openWindow({ title: 'Add task', body: fields('actTask', { day: dayKey }, whom), actions: foot('Add task', call('_actAddTaskSave')) });
+  openWindow({
+    title: 'Add task',
+    body: fields('actTask', { day: dayKey || assumedDay }, whom),
+    actions: foot('Add task', call('_actAddTaskSave')),
+  });
   on._mentionClear(mentionKey);
   on._mentionAttach('actTaskSubj', mentionKey);
   showTaskFor();
@@ -112,7 +121,7 @@ function owners(): Partial<Activity> {
 export async function _actAddTaskSave(): Promise<void> {
   const values = valuesOf('actTask');
   const { type, subject, day, until, notes } = values;
-  if (!subject && !day) return void on.showToast({ kind: 'error', title: 'Add a subject or a date' });
+  if (!subject && (!day || day === assumedDay)) return void on.showToast({ kind: 'error', title: 'Add a subject or a date' });
   const whom = typed('actTaskFor');
   if (whom)
     return void on.showToast({ kind: 'error', title: 'Whom is it for?', msg: `Choose “${whom}” from the list, or empty the line.` });

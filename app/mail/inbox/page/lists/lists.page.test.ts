@@ -336,6 +336,29 @@ describe('a bucket', () => {
     expect(open()).toBe('other');
   });
 
+  test('whoever adds a person from a mail that had no account goes on reading it, where it now is', async () => {
+    const [all, own] = [answers['/api/inbox'] as object, answers['/api/inbox/company']];
+    onTestFinished(() => void Object.assign(answers, { '/api/inbox': all, '/api/inbox/company': own }));
+    const unmatched = { ...marsvik, key: '__unmatched__', companyId: '', name: 'Unmatched' };
+    answers['/api/inbox'] = { ...all, buckets: [unmatched, marsvik] };
+    const asks = mail('asks', 20, { companyId: '', from: 'ines@quay.example' });
+    const other = mail('other', 19, { companyId: '', from: 'paul@fair.example' });
+    answers['/api/inbox/company'] = () => {
+      const key = asked.at(-1)!.query.get('companyId');
+      const messages = [...stored, asks, other].filter(({ companyId }) => (companyId || '__unmatched__') === key);
+      return { ok: true, messages, rows: messages.map(({ id }) => [id]), total: messages.length, companies: [], ...identities };
+    };
+    answers['/api/inbox/message'] = () => ({ ok: true, message: asks });
+    answers['/api/inbox/add-contact'] = () => {
+      asks.companyId = 'c1';
+      return { ok: true, already: false, contact: { id: 'ines', name: 'Ines', companyId: 'c1', company: 'Marsvik' } };
+    };
+    await on._inboxShowBucket('__unmatched__');
+    await expect.poll(() => on._inboxOpenMsgObj?.id).toBe('asks');
+    await on._inboxAddContact('ines@quay.example', 'Ines', '');
+    await expect.poll(() => [on._inboxCurKey, on._inboxOpenMsgObj?.id]).toEqual(['c1', 'asks']);
+  });
+
   test('the head of the open conversation follows an account that was renamed elsewhere', async () => {
     const before = answers['/api/inbox'] as object;
     onTestFinished(() => void (answers['/api/inbox'] = before));

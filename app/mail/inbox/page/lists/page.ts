@@ -4,12 +4,12 @@ import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
-import { listBuckets } from '../../shared/routes.ts';
+import { listBuckets, readMessage } from '../../shared/routes.ts';
 import { heardOnlyMarks } from '../actions/read.ts';
 import { _zvCfgEnsure } from '../config.ts';
 import { clearNewMail } from '../mailboxes/new-mail.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
-import { messagesOf, openAccount } from '../conversation/context.ts';
+import { _inboxThreadData, messagesOf, openAccount } from '../conversation/context.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
 import { paintSide } from '../look/sidebar.ts';
 import { ensureStrip } from '../look/strip.ts';
@@ -166,6 +166,15 @@ export async function _inboxShowBucket(key: string): Promise<void> {
   const group = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.group;
   if (inbox._inboxGroups.some(({ id }) => id === group)) await _inboxShowView(`grp:${group}`, key);
   revealBucket(key);
+}
+
+/** Goes to the conversation of a mail: among its account's mail, else in the flat list. */
+export async function _inboxShowConversation(id: string): Promise<void> {
+  const answer = await ask(readMessage, { id });
+  const companyId = answer.ok && answer.message.companyId;
+  if (companyId) await _inboxShowBucket(companyId);
+  const thread = companyId && Object.entries(_inboxThreadData).find(([, { ids }]) => ids?.includes(id));
+  await (thread ? on._inboxOpenThread(thread[0]) : _inboxShowMessage(id));
 }
 
 /** A search finds every company by its name, but only one with mail has a bucket. */

@@ -8,12 +8,13 @@ import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { phonesIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { ownWordsOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { sequenceLabel, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _phoneCandidates, _phoneNormalize } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
-import { addContact } from '../../shared/routes.ts';
+import { addContact, readMessage } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { accountBeside, messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
@@ -135,6 +136,12 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
   openMenu(anchor, entries, name, 'end');
 }
 
+/** Mail that no account had goes to that of a new contact. The conversation that is being read stays open there. */
+async function followHome(readId: string): Promise<void> {
+  const answer = await ask(readMessage, { id: readId });
+  if (answer.ok && isAccountKey(answer.message.companyId ?? '')) await on._inboxShowConversation(readId);
+}
+
 export async function _inboxAddContact(
   email: string,
   name: string,
@@ -143,6 +150,7 @@ export async function _inboxAddContact(
   jobTitle = '',
 ): Promise<boolean> {
   if (pressed) pressed.disabled = true;
+  const readId = inbox._inboxCurKey === unmatchedKey && messagesOf(inbox._inboxCurThreadHash).at(-1)?.id;
   const answer = await ask(addContact, { email, name, companyId, jobTitle, mode: on._zvUiMode() });
   if (!answer.ok) {
     if (pressed) pressed.disabled = false;
@@ -153,6 +161,7 @@ export async function _inboxAddContact(
   const { company } = answer.contact;
   const msg = `${name || email}${company && ` — filed under ${company}`}`;
   on.showToast({ kind: 'success', title: answer.already ? 'Already a contact' : 'Contact added', msg });
+  if (readId) await followHome(readId);
   await relearn(email);
   return true;
 }
