@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { workdays } from '#ai/agents/shared/days.ts';
 import { headerSubject, emlName } from './drafts/eml.ts';
 
 const engagement = { opens: 3, clicks: 1, replies: 0, sends: 4, lastOut: '', lastSubject: '', interest: 12 };
@@ -188,8 +189,9 @@ test('a refused tick comes back, and a task that is done leaves the empty note',
   await vi.waitFor(() => expect(document.getElementById('briefTodayEmpty')?.hidden).toBe(false));
 });
 
-test('a refused new day keeps the window of the task open', async () => {
+test('a late task goes to the next working day unless another is chosen; a refused day keeps its window open', async () => {
   on._briefTaskOpen('t1');
+  expect(document.querySelector<HTMLInputElement>('#briefTaskDue')?.value).toBe(workdays(1));
   server.answers['POST /api/activities'] = { ok: false, error: 'It was deleted.' };
   await on._briefTaskResched('t1', document.createElement('button'));
   expect([toast().includes('It was deleted.'), Boolean(document.querySelector('#briefTaskModal[open]'))]).toEqual([true, true]);

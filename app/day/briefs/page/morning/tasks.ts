@@ -8,11 +8,13 @@ import { button, empty, facts, field, openDialog } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
+import { workdays } from '#ai/agents/shared/days.ts';
 import { settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { clockOf, daysOf } from '#day/calendar/shared/activity-days.ts';
-import { _isMeetingType, typeLabel } from '#day/calendar/shared/activity-types.ts';
+import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay } from '#day/calendar/shared/due.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -128,6 +130,11 @@ export function _briefTypeLabel(activityType: string): string {
   return typeLabel(activityType, on._activityTypes) || 'Task';
 }
 
+/** The day that the window offers: for what is due or late the next working day, for anything else its own. */
+function dayToOffer({ dueDate, isDone }: ShownTask): string {
+  return isDone || dueDate > localDay(new Date()) ? dueDate : workdays(1);
+}
+
 export function _briefTaskModalRender(task: ShownTask): void {
   _briefTaskClose();
   const { id, subject, activityType, dueDate, detail, meetingTime, isDone = false } = task;
@@ -145,7 +152,7 @@ export function _briefTaskModalRender(task: ShownTask): void {
       ['Due', when || 'No day'],
     ])}
       ${detail ? html`<p class="brief-detail">${linked(detail)}</p>` : empty({ text: 'No notes on it.' })}
-      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, ...move, more: { id: 'briefTaskDue' } })}`,
+      ${field({ label: isDone ? 'Due' : 'Move to', type: 'date', value: dayToOffer(task), ...move, more: { id: 'briefTaskDue' } })}`,
     actions: [
       ...(dueDate ? [button({ label: 'Calendar', icon: 'calendar', press: call('_briefTaskDay', dueDate) })] : []),
       button({ label: 'Delete', kind: 'danger', press: call('_briefTaskDelete', id, element) }),
