@@ -105,6 +105,15 @@ test('a couple with one address get an invite each, with the link that is theirs
   expect(invitedSince(sent)).toEqual([elin.name, tom.name]);
 });
 
+test('an invite to a zone without a logo bears the one of the settings', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig({ orgLogo: 'data:image/png;base64,iVBORw0KGgoAAAAN' });
+  const id = await publish(app, [elin]);
+  expect(await app.api(inviteByAddress, { id, recipients: [elin] })).toMatchObject({ sent: 1 });
+  expect(world.smtp.deliveries[0]?.source.toString()).toMatch(/cid:zvlogo2[^]*Content-ID: <zvlogo2>[^]*iVBORw0KGgoAAAAN/i);
+});
+
 test('word of what is new goes to those who were ticked, and a failed mail counts for nobody', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

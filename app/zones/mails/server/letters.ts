@@ -7,6 +7,7 @@ import { xmlText as e } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { mailLogoOf } from '#mail/mailbox/shared/signature.ts';
 import { accountOf } from '#zones/hub/server/door.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -54,11 +55,11 @@ async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: 
     { v: firstText(account, 'companyLogo', 'logoUrl', 'logo'), from: 'the account' },
   ];
   await assets._logoTry(theirs, 'zvlogo1', 'their');
-  await assets._logoTry(
-    [{ v: content.logoMine, from: 'the zone', domain: isFreeMail(ownDomain) ? undefined : ownDomain }],
-    'zvlogo2',
-    'your',
-  );
+  const own = [
+    { v: content.logoMine, from: 'the zone', domain: isFreeMail(ownDomain) ? undefined : ownDomain },
+    { v: mailLogoOf(app.loadConfig()), from: 'the settings' },
+  ];
+  await assets._logoTry(own, 'zvlogo2', 'your');
   for (const { logo, cid } of partnersOf(content)) if (logo) await assets._logoTry([{ v: logo, from: 'a partner' }], cid, 'partner');
   return assets;
 }
