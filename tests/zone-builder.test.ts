@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
 
+const orgLogo = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
 test('a zone is written, left, restored and published, and opens again with its hidden block', async () => {
   await using world = await startWorld([], []);
   await using app = await startApp({ companies: 5, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
@@ -9,7 +11,7 @@ test('a zone is written, left, restored and published, and opens again with its 
     (await app.request(path)).json() as Promise<Record<string, unknown>>;
   const { userEmail: email, installId } = await read('/api/config');
   const appToken = world.cloud.callers.issue({ email: String(email), installId: String(installId) });
-  await app.request('/api/config', { method: 'POST', body: JSON.stringify({ appToken }) });
+  await app.request('/api/config', { method: 'POST', body: JSON.stringify({ appToken, orgLogo }) });
   const page = await app.open();
   const faults: string[] = [];
   page.on('pageerror', ({ message }) => faults.push(message));
@@ -56,6 +58,8 @@ test('a zone is written, left, restored and published, and opens again with its 
   const { room } = (await read('/api/room/prefill?entityId=company-5')) as { room: { roomToken: string } };
   const published = await world.post('/transport', { op: 'roomGet', room: room.roomToken });
   expect(JSON.stringify(published)).toMatch(/Friday.*Monday/);
+  // A new page starts with the logo of the settings.
+  expect(JSON.stringify(published)).toMatch(/"logoMine":"[^"]+/);
   expect(JSON.stringify(published)).not.toContain('floor price');
   expect(await page.locator('.rb-block[data-hidden]').count()).toBe(1);
   expect(await page.locator('.roomCon:checked').count()).toBe(1);

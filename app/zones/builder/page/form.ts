@@ -12,7 +12,7 @@ import { askedHtml } from './asked.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
 import { productRow } from './suggest.ts';
 import { buyerTemplateRow, templateRow } from './templates.ts';
-import { _roomBlocks, _roomState, boxes, byId, chooseFile, tell, zoneKey } from './state.ts';
+import { _roomBlocks, _roomState, boxes, byId, chooseFile, ownLogo, tell, zoneKey } from './state.ts';
 
 const largestLogo = 300 * 1024;
 const mostOfTeam = 25;
@@ -80,7 +80,7 @@ export function formHtml(): Html {
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${partHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
     ${textArea({ label: 'Agenda', over: true, value: agendaText(content), more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
-    ${partHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
+    ${partHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', ownLogo(pf))}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
     ${field({ label: 'Accent color', value: content.accent, more: { id: 'roomAccent', placeholder: '#1a7f5a' } })}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
     ${pf.room && customerZone(pf.room) && html`${partHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
     ${partHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}

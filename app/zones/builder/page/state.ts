@@ -57,6 +57,11 @@ export function zoneKey(): ZoneKey {
   return { entityType, entityId, variant, ...(pf.room && { roomId: pf.room.id }) };
 }
 
+/** The user's logo on the page; a new one starts with that of the settings. */
+export function ownLogo({ room, sharedBy }: Prefill): string {
+  return (room ? room.content?.logoMine : sharedBy?.logo) ?? '';
+}
+
 export function byId<Found extends HTMLElement = HTMLInputElement>(id: string): Found | null {
   return document.querySelector<Found>(`#${CSS.escape(id)}`);
 }

@@ -16,6 +16,7 @@ import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import { roster } from '#team/organization/server/door.ts';
 import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
@@ -110,7 +111,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     ok: true,
     company: account ? { id: account.id, name: displayName('company', account) } : { id: '', name: displayName(entityType, record) },
     about: app.gather('zoneName').flatMap((name) => name({ entityType, entityId, variant }, app) || [])[0],
-    sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName') },
+    sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName'), logo: logoOf(config) },
     contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
     roster: teamOf(account?.accountTeam, config),

@@ -29,7 +29,8 @@ export interface Prefill {
   company?: { id: string; name: string };
   /** What the page is named for, where it isn't the account. */
   about?: string | undefined;
-  sharedBy?: { name?: string; company?: string };
+  /** The logo is the one of the settings, which a new page starts with. */
+  sharedBy?: { name?: string; company?: string; logo?: string };
   contacts: Person[];
   /** `org` is their firm's name, and `orgId` the partner that it is on file as. */
   partnerRoster: (Person & { org: string; orgId: string })[];

@@ -11,6 +11,7 @@ import type { ZoneTemplate } from '../../shared/templates.ts';
 import { _roomDefaultTitle } from '../../shared/title.ts';
 import { typedTeam } from '../../shared/typed-team.ts';
 import { keyOf } from '../people.ts';
+import { ownLogo } from '../state.ts';
 
 export interface Member extends TeamPerson {
   on: boolean;
@@ -147,7 +148,7 @@ export function optionsOf(pf: Prefill, ent: { type: string; id: string }): Optio
     privacy: content.privacyPolicy ?? '',
     privacyUrl: content.privacyUrl ?? '',
     privacyLabel: content.privacyLabel ?? '',
-    logoMine: content.logoMine ?? '',
+    logoMine: ownLogo(pf),
     logoTheirs: content.logoTheirs ?? '',
     accent: content.accent ?? '',
     phone: content.sharedBy?.phone ?? '',
