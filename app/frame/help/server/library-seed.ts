@@ -49,7 +49,7 @@ export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] 
   {
     kind: 'wiki',
     title: 'Getting more from the chat',
-    body: 'Type @ and a few letters to name a record.\nType a name alone to look it up.\nType "add contact Dana Lee at Harlow" to fill the form without any AI.\nAsk for a write-up as a PDF, or for a card for your dashboard.',
+    body: 'Type @ and a few letters to name a record.\nType "find" and a name to look it up.\nType "add contact Dana Lee at Harlow" to fill the form without any AI.\nAsk for a write-up as a PDF, or for a card for your dashboard.',
     tags: 'assistant mention commands tips',
   },
   {
