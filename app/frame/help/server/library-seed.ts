@@ -1,7 +1,7 @@
 import type { KbEntry } from '../shared/support.ts';
 
 /** Raise it with every change below. */
-export const seedVersion = 4;
+export const seedVersion = 5;
 
 export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] = [
   {
