@@ -84,7 +84,11 @@ function draw(place: HTMLElement, state: AccountZones): void {
     card({
       title: 'Documents that its zones get',
       count: docs.length,
-      body: docs.length ? table : empty({ text: 'No file is on this account yet. Files that you add to it can be shared here.' }),
+      body: docs.length
+        ? table
+        : empty({
+            text: 'No file is filed under this account yet; attachments that are only in mail don’t count. Files that you add to it can be shared here.',
+          }),
     }),
   );
   place.querySelector('.wz-rows')?.scrollTo({ top: scrolled });
