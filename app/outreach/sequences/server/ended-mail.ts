@@ -78,6 +78,8 @@ export const endedMail: HandOver = {
       notes: ['Nothing more goes out to them by itself:', ...lines].join('\n'),
       dueDate: localDay(new Date(now())),
       contactIds,
+      // It stands on the pages of several customers, and names them all.
+      internal: true,
     };
     await store.put('activity', task, { actor: 'system' });
     return 'took';

@@ -7,6 +7,7 @@ import { teammates } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { changeTeam, readdressMember, renameSelf } from './account-team.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
+import { setMemberStatus } from '../shared/routes.ts';
 
 test('an account’s team keeps the names it had as a text, has nobody twice and at most one owner', async () => {
   const app = await startTestApp(features);
@@ -86,6 +87,17 @@ test('a colleague who takes over an account by name is on its team with their ad
   await store.put('opportunity', { id: 'Oppo-1', name: 'Twelve loggers', companyId: 'Comp-2', owner: 'Ann' });
   await store.patch('opportunity', 'Oppo-1', { owner: 'ben' });
   expect(store.get('opportunity', 'Oppo-1')?.owner).toBe('Ben');
+});
+
+test('who left the organization is off an account’s team once a colleague takes it over', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben] = team.installs;
+  const left = { name: 'Ben', email: 'ben@quill.example', isOwner: true };
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountOwner: 'Ben', accountTeam: [left, { name: 'Dee' }] });
+  await ann.api(setMemberStatus, { installId: ben.loadConfig().installId!, status: 'inactive' });
+  await ann.use(teammates).members(true);
+  await ann.store.patch('company', 'Comp-1', { accountOwner: 'Cy' });
+  expect(ann.store.get('company', 'Comp-1')?.accountTeam).toMatchObject([{ name: 'Dee' }, { name: 'Cy', isOwner: true }]);
 });
 
 test('whoever is on the roster is one person, also where a list has the last name first', async () => {

@@ -133,9 +133,13 @@ export function nameAddresses(app: App, incoming: Incoming): void {
     record['accountTeam'] = joinHalves(app, record['accountTeam'] as TeamMember[]);
   const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>
     Array.isArray(team) ? (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner) : undefined;
-  const [team, owner] = [record['accountTeam'] as TeamMember[], ownerOf(record['accountTeam'])];
+  const owner = ownerOf(record['accountTeam']);
   // An edit of something else is none of the team, and must not win over a colleague's.
-  if (!owner?.name || owner.email || owner.name === ownerOf(previous?.['accountTeam'])?.name) return;
+  if (!owner?.name || owner.name === ownerOf(previous?.['accountTeam'])?.name) return;
+  // Who left the organization works on the account no more, once somebody takes it over.
+  const team = (record['accountTeam'] as TeamMember[]).filter((one) => one === owner || !app.use(teammates).hasLeft(one?.email ?? ''));
+  record['accountTeam'] = team;
+  if (owner.email) return;
   const called = Object.values(app.use(teammates).knownMembers()).filter(
     ({ name, status }) => status !== 'inactive' && nameKey(name) === nameKey(owner.name!),
   );

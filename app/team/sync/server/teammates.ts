@@ -139,8 +139,9 @@ export function makeTeammates(app: App): Teammates {
     },
     hasLeft(address) {
       void lately();
+      const wanted = comparable(address);
       const theirs = Object.values(members).filter(({ email, was = [] }) =>
-        [email, ...was].some((one) => comparable(one) === comparable(address)),
+        [email, ...was].some((one) => wanted !== '' && comparable(one) === wanted),
       );
       return theirs.length > 0 && theirs.every(({ status }) => status === 'inactive');
     },

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { readParty } from '../shared/party.ts';
 import { readPrefill } from '../shared/routes.ts';
 
@@ -39,7 +40,7 @@ test('a step is offered for the day on which it is due here, also late in the af
   expect(await app.api(readPrefill, { entityId: 'sea' })).toMatchObject({ openTasks: [{ due: '2052-03-04' }] });
 });
 
-test('customers read what a colleague does, and nothing where nobody said it', async () => {
+test('customers read what a colleague does, nothing where nobody said it, and of nobody who left', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   await app.saveConfig({ userEmail: 'ann@quill.example', userTitle: 'Customer success' });
@@ -51,4 +52,7 @@ test('customers read what a colleague does, and nothing where nobody said it', a
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', accountTeam });
   const found = await app.api(readPrefill, { entityId: 'sea' });
   expect(found.ok && found.roster.map(({ role }) => role)).toEqual(['Customer success', '', 'Field engineer']);
+  vi.spyOn(app.use(teammates), 'hasLeft').mockImplementation((address) => address === 'ben@quill.example');
+  const later = await app.api(readPrefill, { entityId: 'sea' });
+  expect(later.ok && later.roster.map(({ name }) => name)).toEqual(['Ann', 'Cleo']);
 });

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import type { Config } from '#core/shared/config.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners, companies } from '#book/companies/server/door.ts';
@@ -18,6 +17,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import { roster } from '#team/organization/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { withReadersTicks } from '#zones/hub/shared/readers-ticks.ts';
@@ -30,9 +30,12 @@ const members = z.array(z.looseObject({}).catch({})).catch([]);
 /** What stands on an account's team where nobody said what the colleague does. Readers outside learn nothing from it. */
 const noJob = /^(?:team|internal)$/i;
 
-function teamOf(list: unknown, { userEmail = '', userTitle = '' }: Config): TeamPerson[] {
+/** Those of the user's side whom a customer may turn to; nobody who left. */
+function teamOf({ loadConfig, use }: App, list: unknown): TeamPerson[] {
+  const { userEmail = '', userTitle = '' } = loadConfig();
   return members
     .parse(list)
+    .filter((one) => !use(teammates).hasLeft(firstText(one, 'email')))
     .map((one) => {
       const [email, job] = [firstText(one, 'email'), firstText(one, 'role', 'title').replace(noJob, '')];
       const isUser = email !== '' && email.toLowerCase() === userEmail.toLowerCase();
@@ -114,8 +117,8 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName'), logo: logoOf(config) },
     contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
-    roster: teamOf(account?.accountTeam, config),
-    orgRoster: teamOf(organization, config),
+    roster: teamOf(app, account?.accountTeam),
+    orgRoster: teamOf(app, organization),
     room: room && rawBlocks ? { ...room, rawBlocks: withReadersTicks(rawBlocks, room) } : room,
     news: renewed?.news,
     start: (await Promise.all(starts)).flat(),

@@ -178,6 +178,7 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   // Ben's mail ends with his computer.
   expect(mail).toMatchObject({
     subject: expect.stringContaining('1 person'),
+    internal: true,
     notes: expect.stringMatching(/:\nAna: Welcome, due Jan 4, 2099$/),
   });
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
