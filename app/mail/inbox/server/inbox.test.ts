@@ -504,6 +504,7 @@ describe('people', () => {
         'dana@marsvik.example': { status: 'opt-out', phone: '(503) 555-0107', otherPhones: ['(503) 555-0108'] },
         'who@else.example': null,
       },
+      domainCompany: { 'marsvik.example': 'Marsvik Seafood' },
     });
     await receive('bounce', 'mailer-daemon@mail.example', { body: 'Not delivered to <dana@marsvik.example>.' });
     await receive('near', 'mailer-daemon@mail.example', { body: 'Not delivered to <adana@marsvik.example>.' });

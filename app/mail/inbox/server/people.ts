@@ -6,6 +6,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { onlyFilled } from '#core/shared/only-filled.ts';
 import { ownName } from '#core/shared/self.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -17,8 +18,9 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
+import { domainOf } from '../shared/turns/names.ts';
 import { answerAddContact } from './add-contact.ts';
-import { parentsOf } from './lists.ts';
+import { accountAt, filingContext, parentsOf } from './lists.ts';
 import { changeMail, messageIds, noMail } from './mail.ts';
 
 /** The names of the user's teammates by their address; none outside an organization. */
@@ -82,11 +84,18 @@ function isBounceFor(mail: AnyMail, email: string): boolean {
 
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
 
+/** What the accounts are called whose people have these addresses, by domain. */
+async function accountNames(app: App, emails: readonly string[]): Promise<Record<string, string>> {
+  const context = await filingContext(app);
+  const nameOf = (domain: string): string | undefined => context.maps.byId.get(accountAt(context, domain))?.name;
+  return onlyFilled(Object.fromEntries([...new Set(emails.map(domainOf))].map((domain) => [domain, nameOf(domain)])));
+}
+
 export const peopleRoutes: Answered[] = [
   answer(enrichPeople, { emails: z.array(z.string()).max(2000) }, async ({ emails }, app) => {
     const people = await whoIs(app, emails);
     const accounts = Object.values(people).flatMap((person) => person?.companyId || []);
-    return { ok: true, people, companyParents: parentsOf(app, accounts) };
+    return { ok: true, people, companyParents: parentsOf(app, accounts), domainCompany: await accountNames(app, emails) };
   }),
   answerAddContact,
   answer(linkContact, linked, async (sent, app) => {

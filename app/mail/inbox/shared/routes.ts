@@ -225,7 +225,7 @@ export interface PersonInfo {
 }
 export const enrichPeople: Route<
   { emails: string[] },
-  { ok: true; people: Record<string, PersonInfo | null>; companyParents?: Record<string, string> }
+  { ok: true; people: Record<string, PersonInfo | null> } & Partial<Pick<Identities, 'companyParents' | 'domainCompany'>>
 > = route('POST', '/api/people/enrich');
 
 declare module '#core/shared/config.ts' {

@@ -31,6 +31,7 @@ async function lookUp(emails: string[]): Promise<void> {
   if (!answer.ok) return;
   Object.assign(inbox._zvPeopleInfo, answer.people);
   Object.assign(inbox._inboxCompanyParents, answer.companyParents);
+  Object.assign(inbox._inboxDomainCompany, answer.domainCompany);
   for (const address of Object.keys(answer.people)) inbox._zvPeopleInfoAt[address] = Date.now();
   // The mail that waits for them is drawn first.
   if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) afterFrame(tellLearners);

@@ -73,6 +73,8 @@ export async function _ehCompose(id: string, mode: 'reply' | 'replyall' | 'forwa
       title: 'Could not open the composer',
       msg: answer.ok ? 'This mail is not there any more.' : answer.error,
     });
+  // The quote calls them and their firms as the book does, also where the inbox was never opened.
+  await on._zvEnrichPeople(Object.keys(on._inboxPeopleFromMsgs(answer.messages)));
   const hash = `record_${message.id.replace(/\W/g, '_')}`;
   on._inboxThreadData[hash] = { key: hash, title: _inboxCleanSubject(message.subject), msgs: answer.messages, replyToId: message.id };
   await on._mailCompose({ mode, hash, companyId: message.companyId, kind: 'oneoff', source: 'entity' });
