@@ -17,6 +17,10 @@ function whyNotStarted(error: unknown): string | undefined {
   return troubleOf(error, `The cloud can’t use ${file}`);
 }
 
+if (address && !/^https?:\/\/[^/]/i.test(address)) {
+  console.error(`ZOVIRA_CLOUD_ADDRESS stands in every link, so it begins with https://, as in https://${address}.`);
+  process.exit(1);
+}
 await buildPage();
 const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more }).catch((error: unknown) => {
   console.error(whyNotStarted(error) ?? error);
