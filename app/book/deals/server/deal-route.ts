@@ -12,11 +12,11 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime, whyUnread } from '#book/records/shared/typed-field.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { clean } from '../shared/close-reason.ts';
-import { createDeal, type DealFields, dealList, type Standing, type Updated } from '../shared/deal-routes.ts';
+import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
 import { businessTypeOf } from '../shared/business-type.ts';
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { historyOf, isClosing, isOpen, isWon, spelledStage } from '../shared/stages.ts';
+import { isClosing, isOpen, isWon, spelledStage, stoodBefore } from '../shared/stages.ts';
 import { ownerOfNew } from './own-deals.ts';
 import { endOwnership, ownNamed, wonByHand } from './ownership.ts';
 
@@ -98,12 +98,6 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
   return { ok: true, id, opp };
 }
 
-/** An empty time takes back what a move wrote there; none at all would leave it. */
-function standingOf(deal: Opportunity): Standing {
-  const { stage = '', stageEnteredAt = '' } = deal;
-  return { stage, stageEnteredAt, stageHistory: historyOf(deal) };
-}
-
 /** The store refuses to move a closed deal, for this route as for every other. */
 async function update({ store, use, now }: App, oppId: string, sent: DealFields): Promise<Updated> {
   const before = store.get('opportunity', oppId);
@@ -116,7 +110,8 @@ async function update({ store, use, now }: App, oppId: string, sent: DealFields)
   if (isRenamed) await use(companies).moveToNamed('opportunity', [oppId]);
   const opp = store.get('opportunity', oppId);
   if (!opp) return gone;
-  if (!isClosing(opp.stage) && opp.stage !== before.stage) return { ok: true, opp, was: standingOf(before) };
+  const was = stoodBefore(before, opp.stage);
+  if (was) return { ok: true, opp, was };
   if (isClosing(before.stage) || !isWon(opp)) return { ok: true, opp };
   return { ok: true, opp, closedWon: true, companyId: opp.companyId ?? '', companyName: opp.company ?? '', oppId, oppName: opp.name ?? '' };
 }

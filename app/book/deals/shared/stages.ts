@@ -1,4 +1,5 @@
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import type { Standing } from './deal-routes.ts';
 import type { Opportunity, StageChange } from './opportunity.ts';
 
 /** The way of a deal; the last two end it. */
@@ -92,6 +93,12 @@ export function historyOf({ stageHistory }: Pick<Opportunity, 'stageHistory'>): 
   } catch {
     return [];
   }
+}
+
+/** Where a deal stood before a move that can be taken back; what is closed stays so. An empty time takes back what the move wrote there. */
+export function stoodBefore(before: Opportunity, stage: string | undefined): Standing | undefined {
+  const { stage: left = '', stageEnteredAt = '' } = before;
+  return isClosing(stage) || stage === before.stage ? undefined : { stage: left, stageEnteredAt, stageHistory: historyOf(before) };
 }
 
 /** How often a deal was closed, as far as its moves tell. */

@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Table } from '#core/shared/records.ts';
+import type { Standing } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 
 export type CloseReasons = Pick<Opportunity, 'wonReason' | 'lostReason' | 'closeReason'>;
@@ -17,8 +18,8 @@ export interface BulkResult {
   total: number;
   succeeded: number;
   failed: number;
-  /** One for each id, in order; with what the field held before, where that can be typed again as it stands. */
-  results: { ok: boolean; error?: string; was?: string }[];
+  /** One for each id, in order; with what the field held before, where that can be typed again as it stands, and where a moved deal stood. */
+  results: { ok: boolean; error?: string; was?: string; stood?: Standing }[];
 }
 /** Sets or empties one field of many records; one that fails stops none of the others. */
 export const bulkUpdate: Route<BulkUpdate, BulkResult> = route('POST', '/api/entity/:type/bulk-update');

@@ -6,6 +6,7 @@ import { showToast, type ToastOptions } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { grouped } from '#core/shared/counted.ts';
+import { type Standing, updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
@@ -168,6 +169,14 @@ async function putBack(type: TableName, field: string, held: readonly { id: stri
   await loadList(type);
 }
 
+/** Takes deals back to where each of them stood, as if they had never left. */
+async function moveBack(moved: readonly { id: string; stood: Standing }[]): Promise<void> {
+  let failed = 0;
+  for (const { id, stood } of moved) if (!(await ask(updateDeal, { action: 'update', oppId: id, updates: stood })).ok) failed += 1;
+  if (failed) showToast({ kind: 'error', title: `${grouped(failed)} could not be put back` });
+  await loadList('opportunity');
+}
+
 async function send({ type, ids, items }: BulkState): Promise<void> {
   const change = chosen();
   if (!change.field) return showError('✗ Choose a field first.');
@@ -187,11 +196,13 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
     msg: failed ? `${grouped(failed)} failed` : '',
   };
   const held = results.flatMap(({ was }, at) => (was === undefined ? [] : { id: ids[at]!, was }));
-  // What follows a new status or stage, such as the end of a sequence, would not come back with it.
+  const moved = results.flatMap(({ stood }, at) => (stood ? { id: ids[at]!, stood } : []));
+  // What follows a new status, such as the end of a sequence, would not come back with it.
   const canPutBack = held.length > 0 && held.length === succeeded && !choicesOf({ type, field: key });
   const { actionLabel: label, onclickJs: js, duration } = _etWhichFailed(failures);
   const which = label && js ? { actions: [{ label, js }], duration } : {};
-  if (canPutBack && isTableName(type)) offerUndo({ ...said, ...which }, () => putBack(type, key, held));
+  if (moved.length) offerUndo({ ...said, ...which }, () => moveBack(moved));
+  else if (canPutBack && isTableName(type)) offerUndo({ ...said, ...which }, () => putBack(type, key, held));
   else showToast({ ...said, ...which });
   closeBulkUpdateModal();
   await loadList(type);

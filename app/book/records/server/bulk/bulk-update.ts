@@ -1,7 +1,8 @@
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { contactStatusOf, liftsOptOut } from '#book/contacts/shared/contact-status.ts';
-import { closesDeal } from '#book/deals/shared/stages.ts';
+import type { Standing } from '#book/deals/shared/deal-routes.ts';
+import { closesDeal, stoodBefore } from '#book/deals/shared/stages.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
@@ -90,6 +91,12 @@ function heldAs({ store }: App, type: Table, id: string, asked: string): string 
   return typeof held === 'string' || typeof held === 'number' ? String(held) : undefined;
 }
 
+/** Tells after a change of a deal's stage where the deal stood; nothing for any other change. */
+function standingBefore({ store }: App, type: Table, id: string, field: string): () => Standing | undefined {
+  const deal = type === 'opportunity' && field === 'stage' ? store.get('opportunity', id) : null;
+  return () => (deal ? stoodBefore(deal, store.get('opportunity', id)?.stage) : undefined);
+}
+
 /** One record after another; one that fails stops none of the others. */
 export async function updateEach(
   app: App,
@@ -103,9 +110,11 @@ export async function updateEach(
   const reference = await refNamed(app, type, field, value);
   for (const id of ids) {
     const was = reference === undefined ? heldAs(app, type, id, field) : undefined;
+    const standing = standingBefore(app, type, id, field);
     const error =
       reference === undefined ? await updateOne(app, type, id, field, value, why) : await pointOne(app, type, id, field, reference);
-    results.push(error ? { ok: false, error } : { ok: true, ...(was !== undefined && { was }) });
+    const stood = standing();
+    results.push(error ? { ok: false, error } : { ok: true, ...(was !== undefined && { was }), ...(stood && { stood }) });
     const due = pause();
     if (due) await due;
   }

@@ -55,6 +55,19 @@ test('only the fields of a type can be changed on many records, a status only to
   expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'opt-out', textConsent: '' });
 });
 
+test('deals that were moved together tell where each stood; those that were there already have nothing to take back', async () => {
+  const app = await startApp();
+  const stood = { stage: 'Proposal', stageEnteredAt: '2026-03-01', stageHistory: [{ stage: 'Proposal', at: '2026-03-01' }] };
+  await app.store.put('opportunity', { id: 'd1', name: 'Ice house', ...stood });
+  await app.store.put('opportunity', { id: 'd2', name: 'Dock doors', stage: 'Negotiation' });
+  const move = async (value: string): Promise<unknown[]> => {
+    const sent: BulkUpdate = { type: 'opportunity', ids: ['d1', 'd2'], field: 'stage', mode: 'set', value };
+    return ((await app.api(bulkUpdate, sent)) as BulkResult).results.map((result) => result.stood);
+  };
+  expect(await move('Negotiation')).toEqual([stood, undefined]);
+  expect(await move('Closed Lost')).toEqual([undefined, undefined]);
+});
+
 test('accounts are taken back from whoever has them, under whichever name a record holds its owner', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountOwner: 'Idris' });
