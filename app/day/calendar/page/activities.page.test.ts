@@ -94,16 +94,21 @@ test('without a due date it is logged as done; a refused one stays in the form',
   });
 });
 
-test('a task is due today unless its day is taken away: it goes on the list, and is not logged as done', async () => {
-  const type = (subject: string): void => {
-    field('actNewSubject').value = subject;
-    field('actNewSubject').dispatchEvent(new Event('input', { bubbles: true }));
+test('a task, and a meeting with a time, is due today unless its day is taken away: it goes on the list, and is not logged as done', () => {
+  const type = (id: string, value: string): void => {
+    field(id).value = value;
+    field(id).dispatchEvent(new Event('input', { bubbles: true }));
   };
-  type('Send the offer');
+  type('actNewSubject', 'Send the offer');
   expect(field('actNewDue').value).toBe(dayIn(0));
-  field('actNewDue').value = '';
-  type('Sent the offer');
+  type('actNewDue', '');
+  type('actNewSubject', 'Sent the offer');
   expect(field('actNewDue').value).toBe('');
+  type('actNewType', 'meeting');
+  type('actNewSubject', 'Walked the hall');
+  expect(field('actNewDue').value).toBe('');
+  type('actNewTime', '10:00');
+  expect(field('actNewDue').value).toBe(dayIn(0));
   press('Cancel');
 });
 

@@ -80,15 +80,15 @@ const lines = {
   actNewDur: 'actNewDur',
 };
 
-/** A task is mostly still to be done, and one without a day never stands on the list: its first words bring today along. */
-function dueToday(): void {
-  const due = document.getElementById('actNewDue') as HTMLInputElement | null;
-  if (due && valueOf('actNewType') === 'task') due.value ||= localDay(new Date());
-}
-
+/**
+ * What is planned and has no day never stands on the list: the first words of a task, and the time of anything else, bring
+ * today along. Whoever logs what has happened takes it away.
+ */
 export function _actFormTyped(form: HTMLElement): void {
   const record = form.dataset['record'] ?? '';
-  if (!begun.get(record)?.['actNewSubject'] && valueOf('actNewSubject')) dueToday();
+  const planned = valueOf('actNewType') === 'task' ? 'actNewSubject' : 'actNewTime';
+  const due = document.getElementById('actNewDue') as HTMLInputElement | null;
+  if (due && valueOf(planned) && !begun.get(record)?.[planned]) due.value ||= localDay(new Date());
   begun.set(record, changedById(lines));
 }
 
