@@ -90,6 +90,11 @@ const openStages = OPP_STAGES.filter((stage) => !isClosing(stage));
 const daysBetween = (from: string, to: string): string =>
   counted(Math.max(0, Math.round((Date.parse(to) - Date.parse(from)) / day)), 'day');
 
+/** Within a year the month says which one is meant, and a narrow step has no room for more. */
+function enteredOn(at: string): string {
+  return nearDay(at, Date.now() - Date.parse(at) < 300 * day ? new Date(at) : undefined);
+}
+
 /** The five open stages, each with the day on which the deal came there. A lost deal shows how far it got. */
 function steps(deal: Opportunity, isReadOnly: boolean): Html {
   const history = historyOf(deal);
@@ -105,7 +110,7 @@ function steps(deal: Opportunity, isReadOnly: boolean): Html {
       onclick: call('_oppSetStage', stage),
     };
     const entered = at <= reached && history.findLast((change) => change.stage === stage)?.at;
-    return html`<button${attributes(own)}><span class="cut">${stage.replace('Customer ', '')}</span><span class="num">${entered && nearDay(entered)}</span></button>`;
+    return html`<button${attributes(own)}><span class="cut">${stage.replace('Customer ', '')}</span><span class="num">${entered && enteredOn(entered)}</span></button>`;
   };
   return html`<div class="deal-steps ${isClosing(deal.stage) && (isWon(deal) ? 'won' : 'lost')}" role="group" aria-label="Stage">${openStages.map(step)}</div>`;
 }
