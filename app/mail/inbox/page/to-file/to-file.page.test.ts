@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { mail, startPage } from '../reader/testing.ts';
 
@@ -71,4 +72,18 @@ test('an empty list of companies leads to those whose mail waits', async () => {
   offer.setAttribute('type', 'company');
   document.body.append(offer);
   await expect.poll(() => offer.textContent).toBe('File the mail of 2 companies');
+});
+
+test('a notice stands beside the reply to an email that waits to be filed', async () => {
+  await page.viewport(1280, 800);
+  const bucket = { key: '__unmatched__', name: 'Unmatched', total: 1, unread: 0, lastAt: '2026-03-01T10:00:00Z', preview: 'A test' };
+  answers['/api/inbox'] = { ...(answers['/api/inbox'] as object), toFile: 1, buckets: [bucket] };
+  answers['/api/inbox/to-file'] = { ok: true, companies: [], people: [] };
+  await on._zvInbAAcct('__unmatched__');
+  await on._zvInbAToFileOpen('a1');
+  on.showToast({ id: 'made', title: 'Created Quayside', persistent: true });
+  const boxOf = (selector: string): DOMRect => find(selector).getBoundingClientRect();
+  await expect.poll(() => find('.inb-list.slim ~ * .zvMsgvBox')).toBeTruthy();
+  await expect.poll(() => boxOf('#made').right <= boxOf('.zvMsgvBox').left).toBe(true);
+  on.dismissToast('made');
 });
