@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, on } from './handlers.ts';
 import { openFrame } from './testing.ts';
+import { tellWhile } from './toast.ts';
 import './undo-key.ts';
 import { offerUndo } from './way-back.ts';
 
@@ -21,6 +22,17 @@ test('what was undone stands no longer in the status line', () => {
   expect(line()).toBe('The note was removed');
   document.querySelector<HTMLElement>('.toast .acts button')!.click();
   expect(line()).toBe('ready');
+});
+
+test.each(['done', 'refused'])('what is under way is said until it is %s, and not beside that', async (end) => {
+  const work = Promise.withResolvers<void>();
+  const told = tellWhile({ title: 'Writing the reply…' }, work.promise).catch(() => {});
+  const shown = (): string[] => Array.from(document.querySelectorAll('.toast:not(.out) .toast-title'), ({ textContent }) => textContent);
+  expect(shown()).toEqual(['Writing the reply…']);
+  if (end === 'done') work.resolve();
+  else work.reject(new Error('offline'));
+  await told;
+  expect(shown()).toEqual([]);
 });
 
 test('a toast goes by itself, is echoed for a while, and the next echo takes over', () => {

@@ -18,25 +18,23 @@ export async function _chatAddPeople(roomId: string): Promise<void> {
   const people = conn.accepted.filter(({ withEmail }) => !there.has(withEmail));
   const one = ({ withEmail, withName }: (typeof people)[number]): ReturnType<typeof checkbox> =>
     checkbox({ label: withName || withEmail, value: withEmail, more: { class: 'chk chatAddCb', 'data-name': withName } });
+  const dialog = { id: overlay, title: 'Add people', width: 400 };
+  if (!people.length) {
+    const text = conn.accepted.length ? 'Everybody you are connected with is here already.' : 'You are not connected with anybody yet.';
+    return void openDialog({ ...dialog, body: empty({ text }) });
+  }
   openDialog({
-    id: overlay,
-    title: 'Add people',
-    width: 400,
-    body: people.length
-      ? html`<div class="chat-ticks">${people.map(one)}</div>`
-      : empty({ text: 'Everybody you are connected with is here already.' }),
+    ...dialog,
+    body: html`<div class="chat-ticks">${people.map(one)}</div>`,
     actions: button({ label: 'Add', kind: 'primary', press: call('_chatAddTicked', roomId, element) }),
   });
 }
 
 export async function _chatAddTicked(roomId: string, pressed: HTMLButtonElement): Promise<void> {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('.chatAddCb:checked')];
-  if (ticked.length)
-    await _chatDoAddPeople(
-      roomId,
-      ticked.map(({ value: email, dataset }) => ({ email, name: dataset['name'] ?? '' })),
-      pressed,
-    );
+  if (!ticked.length) return void on.showToast({ kind: 'warning', title: 'Tick somebody first' });
+  const people = ticked.map(({ value: email, dataset }) => ({ email, name: dataset['name'] ?? '' }));
+  await _chatDoAddPeople(roomId, people, pressed);
 }
 
 export async function _chatDoAddPeople(

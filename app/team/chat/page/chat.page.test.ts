@@ -246,3 +246,18 @@ test('the look of the chats is left by its own button', () => {
   dialog.querySelector<HTMLElement>('footer .btn.primary')!.click();
   expect(dialog.open).toBe(false);
 });
+
+test('adding people to a conversation asks for a tick, and offers no button where nobody is left to add', async () => {
+  const people = (): HTMLDialogElement => document.querySelector<HTMLDialogElement>('dialog#chatAddOverlay[open]')!;
+  const add = (): HTMLButtonElement | null => people().querySelector('footer .btn');
+  Object.assign(answers, { '/api/shared/rooms': { ok: true, rooms: [account] }, '/api/connect/sync': conn });
+  await on._chatReloadLeft();
+  await on._chatAddPeople('room_1');
+  add()!.click();
+  await vi.waitFor(() => expect(people().querySelector('#toasts > :last-child .toast-title')?.textContent).toBe('Tick somebody first'));
+  people().close();
+  answers['/api/connect/sync'] = { ...conn, accepted: [] };
+  await on._chatReloadLeft();
+  await on._chatAddPeople('room_1');
+  await vi.waitFor(() => expect([people().textContent, add()]).toEqual([expect.stringContaining('not connected with anybody yet'), null]));
+});
