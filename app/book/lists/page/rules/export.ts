@@ -26,8 +26,10 @@ export function _lrExportMenu(press: Event, listId: string, listType: string): v
 
 export async function _lrExportFile(listId: string, listType: string, format: 'xlsx' | 'csv'): Promise<void> {
   closeMenu();
-  showToast({ kind: 'info', title: `Building the ${format === 'csv' ? 'CSV' : 'spreadsheet'}…` });
-  const answer = await ask(exportList, { listId, listType: tableName(listType), format, mark: systemMark() });
+  const answer = await tellWhile(
+    { kind: 'info', title: `Building the ${format === 'csv' ? 'CSV' : 'spreadsheet'}…` },
+    ask(exportList, { listId, listType: tableName(listType), format, mark: systemMark() }),
+  );
   if (!answer.ok || answer.dataB64 === undefined)
     return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
   const { count = 0, dataB64, mime = 'application/octet-stream', filename = `list.${format}` } = answer;

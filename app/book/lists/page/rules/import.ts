@@ -3,7 +3,7 @@ import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { importList, type ListBundle, type ListImport } from '../../shared/rule-routes.ts';
 
@@ -47,8 +47,7 @@ export async function _lrImportFile(input: HTMLInputElement): Promise<void> {
   input.value = '';
   if (typeof bundle === 'string') return void showToast({ kind: 'error', title: bundle });
   const count = bundle.accounts.length;
-  showToast({ kind: 'info', title: `Importing ${counted(count, 'account')}…` });
-  const answer = await ask(importList, { bundle });
+  const answer = await tellWhile({ kind: 'info', title: `Importing ${counted(count, 'account')}…` }, ask(importList, { bundle }));
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Import failed' });
   _lrImportReport(bundle.name || 'list', answer);
   await on._entityDetailRefresh();

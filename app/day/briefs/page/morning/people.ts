@@ -152,8 +152,8 @@ export function _briefActionDone(action: string, count: number): string {
 export async function _briefBulk(section: Selectable, action: BulkAction): Promise<void> {
   const items = itemsOf(section).filter((item) => _briefSel.get(section)?.has(keyOf(item)));
   if (!items.length) return void showToast({ kind: 'warning', title: 'Select some items first' });
-  showToast({ kind: 'info', title: action === 'draft' ? `Drafting ${counted(items.length, 'follow-up')}…` : 'Working…' });
-  const answer = await ask(briefAction, { action, items });
+  const title = action === 'draft' ? `Drafting ${counted(items.length, 'follow-up')}…` : 'Working…';
+  const answer = await tellWhile({ kind: 'info', title }, ask(briefAction, { action, items }));
   if (!answer.ok) return failed('Action failed', answer.error);
   showToast({ kind: 'success', title: _briefActionDone(action, answer.done) });
   _briefSel.delete(section);

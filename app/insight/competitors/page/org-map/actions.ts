@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openMenu } from '#core/page/kit.ts';
-import { showToast } from '#core/page/toast.ts';
+import { showToast, tellWhile } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { addToOrg, type Mapped, researchOrg, setDealMember } from '../../shared/org-map.ts';
 
@@ -30,12 +30,8 @@ function tellWhatWasMissing({ webStatus, note, enrichStatus, enrichNote, enrichF
 }
 
 export async function _omResearch(type: string, id: string, web: boolean): Promise<void> {
-  showToast({
-    kind: 'info',
-    title: 'Mapping the org…',
-    msg: web ? 'Reading your contacts and the web.' : 'Reading the titles you already have.',
-  });
-  const answer = await ask(researchOrg, { type, id, web });
+  const reading = web ? 'Reading your contacts and the web.' : 'Reading the titles you already have.';
+  const answer = await tellWhile({ kind: 'info', title: 'Mapping the org…', msg: reading }, ask(researchOrg, { type, id, web }));
   if (!answer.ok) return failed('Research failed', answer.error);
   tellWhatWasMissing(answer);
   const { filled, named, seats, enrichFound, enrichLabel } = answer;
