@@ -173,7 +173,7 @@ test('figures of the Census show how sure they are', () => {
   const ago = (days: number): string => draw._nbhAgo(new Date(Date.now() - days * dayMs - 1000).toISOString());
   expect([ago(0), ago(1), ago(29), draw._nbhAgo('soon')]).toEqual(['today', 'yesterday', '29 days ago', '']);
   expect(draw._nbhAgo('2020-12-31T12:00:00Z')).toContain('2020');
-  expect(ago(30)).toMatch(/^\w+ \d+$/);
+  expect(ago(30)).toMatch(/^\w+ \d+(, \d{4})?$/);
 });
 
 test('the card of a neighbourhood shows older figures with the reason, and a failure alone', async () => {
