@@ -59,6 +59,13 @@ test('a toast that takes the place of another stays for its own time', () => {
   expect(document.querySelector('.toast.out')).toBeNull();
 });
 
+test('what is said again stands once, and each offer to undo stays', () => {
+  for (const title of ['Copied', 'Saved', 'Copied']) on.showToast({ title });
+  for (const what of ['first', 'second']) on.showToast({ title: 'Deleted', actionLabel: 'Undo', onclickJs: call('dismissToast', what) });
+  const said = [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+  expect(said).toEqual(['Saved', 'Copied', 'Deleted', 'Deleted']);
+});
+
 test('only the user’s own press says no, and only once', () => {
   const onDismiss = vi.fn();
   const offer = { id: 'offer', title: 'Import it?', persistent: true, onDismiss };

@@ -27,6 +27,8 @@ export interface ToastOptions {
 
 const icons: Record<NoticeKind, IconKey> = { success: 'done', error: 'error', warning: 'warning', info: 'info', loading: 'loading' };
 const dismissals = new Map<string, () => unknown>();
+/** What a notice says that goes by itself and has no buttons. */
+const plainWords = new WeakMap<Element, string>();
 let made = 0;
 
 /** The toasts stand in the topmost dialog, where they can be pressed while one is open. */
@@ -71,6 +73,12 @@ function leaveWhenPressed({ target }: Event): void {
 
 addEventListener('click', leaveWhenPressed);
 
+/** Pressed again and again, a button is answered by one notice: the latest one stands for those that say the same. */
+function replaceSame(toast: Element, words: string): void {
+  for (const other of stack().children) if (plainWords.get(other) === words) other.remove();
+  plainWords.set(toast, words);
+}
+
 /** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */
 export function showToast(given: ToastOptions | string, kindOfText: ToastOptions['kind'] = 'info'): string {
   const options = typeof given === 'string' ? { title: given, kind: kindOfText } : given;
@@ -81,6 +89,8 @@ export function showToast(given: ToastOptions | string, kindOfText: ToastOptions
   if (options.onDismiss) dismissals.set(id, options.onDismiss);
   const place = stack();
   place.insertAdjacentHTML('beforeend', toastHtml(id, kind, options).text);
+  const isPlain = !options.persistent && !options.actionLabel && !options.actions?.length && !options.onDismiss;
+  if (isPlain) replaceSame(place.lastElementChild!, toastHtml('', kind, options).text);
   if (!options.persistent) leaveAfter(place.lastElementChild!, options.duration ?? 4000);
   _zvFooterEcho(kind, options.title, options.duration);
   return id;

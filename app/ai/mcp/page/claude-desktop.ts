@@ -8,7 +8,8 @@ import { showToast } from '#core/page/toast.ts';
 import { allowList, setAllowed, type GroupState } from '../shared/allow.ts';
 import { claudeDesktopState, connectClaudeDesktop } from '../shared/connections.ts';
 
-const tell = (isGood: boolean, msg: string): unknown => showToast({ kind: isGood ? 'success' : 'error', title: 'Claude Desktop', msg });
+const tell = (isGood: boolean, msg: string, more?: { id: string }): unknown =>
+  showToast({ kind: isGood ? 'success' : 'error', title: 'Claude Desktop', msg, ...more });
 
 function groupLine({ key, label, note, on }: GroupState): Html {
   return html`<label class="tick">
@@ -70,7 +71,9 @@ export async function _connAllow(key: string, box: HTMLInputElement): Promise<vo
   box.disabled = true;
   const answer = await ask(setAllowed, { key, on });
   box.disabled = false;
-  if (answer.ok) return void tell(true, `${on ? 'Allowed' : 'Switched off'}: ${answer.groups.find((group) => group.key === key)?.label}`);
+  const label = answer.ok && answer.groups.find((group) => group.key === key)?.label;
+  // Ticked and unticked, it says what holds now.
+  if (answer.ok) return void tell(true, `${on ? 'Allowed' : 'Switched off'}: ${label}`, { id: `connAllow-${key}` });
   box.checked = !on;
   if (answer.error !== noServer) tell(false, answer.error || 'could not save');
 }

@@ -45,25 +45,22 @@ const openAgain = (): Promise<void> => showAgain(_ddState.section || 'analysis')
 
 type Status = Pick<ReturnType<typeof on._procStatus>, 'done' | 'error'>;
 
-/** Tells of a run in the footer's line; while that speaks of something else, in notices. */
+/** Tells of a run in the footer's line; while that speaks of something else, in a notice, whose place the outcome takes. */
 function begin(first: string): Status {
   const isFree = lineIsIdle();
   const status = on._procStatus(first);
-  if (isFree) return status;
-  showToast({ kind: 'info', title: first });
+  const begun = isFree ? {} : { id: showToast({ kind: 'info', title: first }) };
   return {
-    ...status,
     done(message = '') {
       status.done(message);
-      showToast({ kind: 'success', title: message });
+      if (!isFree) showToast({ ...begun, kind: 'success', title: message });
+    },
+    // A failure must be seen.
+    error(message = '') {
+      status.error(message);
+      showToast({ ...begun, kind: 'error', title: message });
     },
   };
-}
-
-/** A failure must be seen. */
-function failed(status: Status, error: string): void {
-  status.error(error);
-  showToast({ kind: 'error', title: error });
 }
 
 export const _ddRunLighthouse: () => Promise<void> = onceAtATime(async (about) => {
@@ -98,7 +95,7 @@ export const _ddEnrich: () => Promise<void> = onceAtATime(async (about) => {
     return void showToast({ kind: 'error', title: 'Add a name or website first — enrichment needs one to work from' });
   const status = begin('Enriching from the website…');
   const answer = await ask(enrichCompany, about);
-  if (!answer.ok) return failed(status, answer.error || 'Enrich failed');
+  if (!answer.ok) return status.error(answer.error || 'Enrich failed');
   const { filled, fetched, apollo } = answer;
   const count = Object.keys(filled).length;
   const parts = [
@@ -116,7 +113,7 @@ export const _ddEnrich: () => Promise<void> = onceAtATime(async (about) => {
 export const _ddApolloEnrich: () => Promise<void> = onceAtATime(async (about) => {
   const status = begin('Enriching from Apollo…');
   const answer = await ask(apolloCompany, { companyId: about.companyId });
-  if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
+  if (!answer.ok) return status.error(answer.error || 'Apollo enrich failed');
   const { filled, matched, org } = answer;
   const named = org?.name ? ` ${org.name}` : '';
   const nothing = matched
@@ -134,7 +131,7 @@ export const _ddApolloContacts: () => Promise<void> = onceAtATime(async (about) 
   if (!(await on.showConfirm(question, ['Each matched contact spends Apollo credits.'], 'Enrich'))) return;
   const status = begin('Enriching contacts from Apollo…');
   const answer = await ask(enrichContacts, { companyId: about.companyId });
-  if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
+  if (!answer.ok) return status.error(answer.error || 'Apollo enrich failed');
   status.done(`Apollo — Updated ${answer.enriched} of ${counted(answer.total, 'contact')}`);
   if (isHere(about)) await openAgain();
 });
@@ -179,7 +176,7 @@ export async function _ddApolloFind(turnTo?: number): Promise<void> {
   const picked = turnTo ? tickedPeople() : new Map<string, ApolloPerson>();
   const status = begin('Searching Apollo…');
   const answer = await ask(apolloPeople, { companyId: about.companyId, page });
-  if (!answer.ok) return failed(status, answer.error || 'Search failed');
+  if (!answer.ok) return status.error(answer.error || 'Search failed');
   status.done(`Apollo — ${counted(answer.people.length, 'person', 'people')} found`);
   // On another account's page they would be taken for its people.
   if (!isHere(about)) return;

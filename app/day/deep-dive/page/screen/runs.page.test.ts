@@ -138,6 +138,10 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
 test('what a run filled in is told in a notice while the footer speaks of something else', async () => {
   answers['/api/apollo/company-enrich'] = { ok: true, matched: true, filled: { companyCity: 'Astoria' } };
   on.showToast({ kind: 'success', title: 'Saved' });
-  await on._ddApolloEnrich();
-  expect(toasts()).toMatch(/Enriching from Apollo….*Apollo — Filled: City/);
+  const run = on._ddApolloEnrich();
+  expect(toasts()).toMatch(/Saved.*Enriching from Apollo…/);
+  await run;
+  // The outcome takes the place of what told of the start.
+  expect(toasts()).toMatch(/Saved.*Apollo — Filled: City/);
+  expect(toasts()).not.toContain('Enriching');
 });
