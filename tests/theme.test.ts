@@ -22,14 +22,14 @@ test('the page wears its theme, backdrop and size before any script has run', as
   await page.unrouteAll();
   await page.reload();
   await list.selectOption('Make your own…');
-  await page.getByRole('textbox', { name: 'Page', exact: true }).fill('#203040');
+  await page.getByRole('textbox', { name: 'Page', exact: true }).fill('#e0e8f0');
   await page.getByRole('button', { name: 'Apply' }).click();
   await expect.poll(() => list.inputValue()).toBe('_light-custom');
   await page.getByRole('contentinfo').getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('tab', { name: 'Appearance' }).click();
   await page.getByRole('button', { name: 'Larger' }).click();
   await list.selectOption('Water');
-  expect(await firstPaint(page)).toEqual(['rgb(32, 48, 64)', '1.1', 'water']);
+  expect(await firstPaint(page)).toEqual(['rgb(224, 232, 240)', '1.1', 'water']);
 });
 
 test('a theme that is switched in one window shows in the others', async () => {
