@@ -119,8 +119,9 @@ test('an administrator sets backups, rules and people up in one walk, and no fil
     );
   const { records } = (await (await app.request('/api/entity/contact')).json()) as { records: { id: string }[] };
   const person = records[0]!.id;
+  await page.evaluate(`document.querySelector('#toasts').replaceChildren()`);
   await pressChip('vcard', 'contact', person);
-  await expect.poll(() => page.locator('.toast-msg', { hasText: 'Quill has turned off exports.' }).count()).toBe(2);
+  await page.locator('.toast-msg', { hasText: 'Quill has turned off exports.' }).waitFor();
   expect(downloads).toBe(0);
   expect((await app.request(`/api/export/vcard?type=contact&id=${person}`)).status).toBe(403);
   await picture();

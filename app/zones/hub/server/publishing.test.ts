@@ -182,7 +182,7 @@ test('what is taken down while the service is away goes once it is back; an unpu
     expect(await app.api(unpublishZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('still up') });
     expect(await app.api(publishZone, { entityId: 'Comp-1' })).toEqual({
       ok: false,
-      error: 'The zones service could not be reached: No connection',
+      error: 'The zones service could not be reached: No connection.',
     });
     expect(await app.api(zoneList, {})).toMatchObject({ rooms: [{ published: false, stillOpen: expect.stringContaining('reached') }] });
   });
@@ -200,7 +200,7 @@ test('what is taken down while the service is away goes once it is back; an unpu
 
   await world.restartCloud(async () => {
     expect(await app.api(zoneList, { sync: '1' })).toMatchObject({
-      rooms: [{ published: true, syncError: 'The zones service could not be reached: No connection' }],
+      rooms: [{ published: true, syncError: 'The zones service could not be reached: No connection.' }],
     });
     expect(await app.api(deleteZone, { id })).toEqual({ ok: true, remoteRemoved: false });
   });

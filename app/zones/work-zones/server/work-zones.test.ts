@@ -197,10 +197,10 @@ test('an account that joins or leaves a live page while the service is away does
   const shownNow = async (): Promise<unknown> => (await openPage(app, ben).ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
   await world.restartCloud(async () => {
     expect(await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-3' })).toMatchObject({
-      error: expect.stringMatching(/could not be reached\. The account goes on the page as soon as the service answers\.$/),
+      error: expect.stringMatching(/could not be reached: No connection\. The account goes on the page as soon as the service answers\.$/),
     });
     expect(await app.api(routes.removeFromWorkZone, { id, accountId: 'Comp-2' })).toMatchObject({
-      error: expect.stringMatching(/could not be reached\. The account leaves the page as soon as the service answers\.$/),
+      error: expect.stringMatching(/could not be reached: No connection\. The account leaves the page as soon as the service answers\.$/),
     });
   });
   expect(await shownNow()).toEqual(['Isfjord', 'Marsvik Seafood']);

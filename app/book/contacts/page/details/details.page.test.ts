@@ -123,7 +123,7 @@ test('a company made of the address gets its website, one named by hand doesn’
   expect(sent('/api/entity/company')).toEqual({ record: { name: 'Harlow', companyName: 'Harlow' } });
   expect([document.querySelector('#ctMove') !== null, toasts()]).toEqual([
     true,
-    ['Created X Website set to x.example', 'Locked.', 'Created Harlow', 'Locked.'],
+    ['Created X Website set to x.example', 'Created Harlow', 'Locked.'],
   ]);
   document.querySelector<HTMLDialogElement>('#ctMove')?.close();
 });

@@ -17,9 +17,9 @@ export async function askFunction(app: App, config: Config, url: string, body: o
   const signal = AbortSignal.timeout(patienceMs + Math.ceil(sent.length / bytesPerMs));
   const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: sent, signal };
   const asked = await app.fetch('Publishes your zones, and reads what their readers did', url, request).catch((error: unknown) => {
-    throw new Refusal(
-      signal.aborted ? 'The zones service did not answer in time.' : `The zones service could not be reached: ${reasonOf(error)}`,
-    );
+    // Other sentences may follow it.
+    const why = reasonOf(error).replace(/\.?$/, '.');
+    throw new Refusal(signal.aborted ? 'The zones service did not answer in time.' : `The zones service could not be reached: ${why}`);
   });
   const answer = Object(await asked.json().catch(() => ({}))) as FunctionAnswer['answer'];
   return { status: asked.status, worked: asked.ok && answer.ok === true, answer };
