@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 
 const served = serve({});
+// What the app asks by itself soon after its start is no card's question.
+vi.useFakeTimers();
 openFrame();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');

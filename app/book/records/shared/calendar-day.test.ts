@@ -14,6 +14,5 @@ test('who flies with the app open reads days and times by the clock of where the
   const read = (): string[] => [_cfDayOf('2027-01-05T12:00:07Z'), form.format(Date.parse('2027-01-05T12:00:07Z'))];
   expect(read()).toEqual(['2027-01-06', '6 Jan, 01:00:07']);
   vi.stubEnv('TZ', 'Asia/Singapore');
-  vi.advanceTimersByTime(60_000);
   expect(read()).toEqual(['2027-01-05', '5 Jan, 20:00:07']);
 });

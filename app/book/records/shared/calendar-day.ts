@@ -10,29 +10,16 @@ export function _cfDayOf(cell: string): string {
   return shownDay.test(cell) ? monthFirst(cell) : '';
 }
 
-const quarterHour = 900_000;
+const dayLength = 86_400_000;
+/** By how many days they are after the first of 1970. */
 const days = new Map<number, string>();
-/** When it was last looked where the computer is, and the time zone there. */
-const here = { at: 0, zone: '' };
 
-/** On a journey the days begin and end at other times than at home. */
-function forgetDaysOfElsewhere(): void {
-  const now = Date.now();
-  if (Math.abs(now - here.at) < 60_000) return;
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  if (timeZone !== here.zone) days.clear();
-  Object.assign(here, { at: now, zone: timeZone });
-}
-
-/** A list asks this of every row; no day begins within a quarter of an hour, so few different answers are worked out. */
+/** A list asks this of every row, and few of them lie on different days. */
 function dayAt(instant: number): string {
-  forgetDaysOfElsewhere();
-  const quarter = Math.floor(instant / quarterHour);
-  let day = days.get(quarter);
-  if (day === undefined) {
-    if (days.size > 200_000) days.clear();
-    days.set(quarter, (day = localDay(new Date(instant))));
-  }
+  const shown = instant - new Date(instant).getTimezoneOffset() * 60_000;
+  const number = Math.floor(shown / dayLength);
+  let day = days.get(number);
+  if (day === undefined) days.set(number, (day = localDay(new Date(instant))));
   return day;
 }
 
