@@ -42,6 +42,9 @@ const given: Record<string, string> = {
 const endless = /^\/events|stream/;
 const patience = 120_000;
 
+/** In a terminal, what is asked just now. */
+const progress = (what: string): void => void (process.stdout.isTTY && process.stdout.write(`\r\x1b[K${what}`));
+
 /** What each costs when asked for the first time, and then once more. */
 async function sweepServer(dataDir: string, isWanted: (what: string) => boolean): Promise<{ first: Seen[]; again: Seen[] }> {
   const server = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' }, script: join(import.meta.dirname, 'sweep-server.ts') });
@@ -54,7 +57,7 @@ async function sweepServer(dataDir: string, isWanted: (what: string) => boolean)
   };
   const all: { seen: Seen; whiles: While[] }[] = [];
   async function measure(what: string, work: () => Promise<unknown>): Promise<Seen> {
-    process.stdout.write(`\r\x1b[K${what}`);
+    progress(what);
     await ask(longestHold, {});
     const began = performance.now();
     const failed = await work().then(
@@ -75,7 +78,7 @@ async function sweepServer(dataDir: string, isWanted: (what: string) => boolean)
   }
   for (const name of (await ask(timerJobs, {})).filter(isWanted))
     for (const seen of [first, again]) seen.push(await measure(`the timer of ${name}`, () => ask(runTimerJob, { name })));
-  process.stdout.write('\r\x1b[K');
+  progress('');
   const names = await ask(culprits, { whiles: all.flatMap(({ whiles }) => whiles) });
   for (const [at, { seen }] of all.entries()) [seen.held, seen.worked] = names.slice(at * 2);
   await server.stop('SIGKILL');

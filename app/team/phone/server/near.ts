@@ -10,6 +10,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { builtPage } from '#core/server/http/page.ts';
 import { listOf } from '#core/server/list-reply.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { route, type Refused } from '#core/shared/route.ts';
 import {
@@ -42,13 +43,14 @@ async function wholeBook(app: App): Promise<Reply> {
   const { store, now } = app;
   const companies = await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url', '_pendingConfirm']);
   const latest = new Map((await _deviceTopAccountIds(app, firstAccounts)).map((id, at) => [id, at]));
-  const first = companies.filter(({ id }) => latest.has(id)).toSorted((a, b) => latest.get(a.id)! - latest.get(b.id)!);
-  const others = companies.filter(({ id }) => !latest.has(id));
+  const [first, others]: [(typeof companies)[number][], (typeof companies)[number][]] = [[], []];
+  await eachInSteps(companies, (row) => void (latest.has(row.id) ? first : others).push(row));
+  first.sort((a, b) => latest.get(a.id)! - latest.get(b.id)!);
   const contacts = await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email', '_pendingConfirm']);
   function* pieces(): Iterable<string> {
     yield `{"ok":true,"at":"${new Date(now()).toISOString()}","companies":`;
     yield* listOf(
-      each([...first, ...others], (row) => ({
+      each(first.concat(others), (row) => ({
         i: row.id,
         n: firstText(row, 'companyName', 'name'),
         d: firstText(row, 'companyUrl', 'url'),
