@@ -71,6 +71,12 @@ export function _zvTodayLocal(): string {
   return localDay(new Date());
 }
 
+/** This time of day so many days from a moment, in milliseconds: a day between may have 23 or 25 hours. */
+export function inDays(days: number, from: number = Date.now()): number {
+  const at = new Date(from);
+  return at.setDate(at.getDate() + days);
+}
+
 /** When the last so many days began, today among them, in milliseconds: what "the last 7 days" means wherever something is counted. */
 export function startOfLast(days: number, now: number): number {
   const today = new Date(now);

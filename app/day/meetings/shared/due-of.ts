@@ -29,8 +29,10 @@ export function dueOf(given: string, now: number): string {
   const other = isAside ? dueOf(given.replace(named.text, ''), now) : '';
   if (other) return other;
   // What is to be done by a day that has gone is for the next year.
-  if (named)
-    return /\d{4}/.test(named.text) || named.day >= inDays(0) ? named.day : named.day.replace(/^\d+/, (its) => String(Number(its) + 1));
+  if (named) {
+    const [ofYear, monthNumber, dayOfMonth] = named.day.split('-').map(Number) as [number, number, number];
+    return /\d{4}/.test(named.text) || named.day >= inDays(0) ? named.day : day(ofYear + 1, monthNumber - 1, dayOfMonth);
+  }
   const said = extractDate(given, today);
   // In next steps, "next Friday" is the first to come, and "next month" in 30 days.
   if (said && !/^next \w+$|end of (?:the |this )?week$/i.test(said.phrase)) return said.date;

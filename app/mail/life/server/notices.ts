@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
@@ -37,7 +37,7 @@ async function appointments(app: App): Promise<LifeNotice[]> {
 export async function readNotices(app: App): Promise<LifeNotice[]> {
   const now = new Date(app.now());
   // An overdue bill is told of on three days; then it stands on the page of bills.
-  const [late, soon, lastReturn] = [-3, 1, 3].map((days) => localDay(new Date(app.now() + days * dayMs))) as [string, string, string];
+  const [late, soon, lastReturn] = [-3, 1, 3].map((days) => localDay(new Date(inDays(days, app.now())))) as [string, string, string];
   const [{ groups: orders }, { groups: bills }] = await Promise.all([readOrders(app, 'life'), readBills(app, 'life')]);
   const parcels = orders.outForDelivery.orders.filter(({ seenAt }) => app.now() - Date.parse(seenAt) < parcelMs);
   const due = [...bills.overdue.bills, ...bills.thisWeek.bills, ...bills.nextWeek.bills].filter(

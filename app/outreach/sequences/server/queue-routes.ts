@@ -2,7 +2,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -38,8 +38,6 @@ import { leaveWhenDone } from './worker/file-sent.ts';
 import { composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
-/** At the same hour, also where the clocks change in between. */
-const daysOn = (ms: number, days: number): number => new Date(ms).setDate(new Date(ms).getDate() + days);
 const putOff = ({ dueAt = '' }: ScheduledEmail, to = dueAt): Partial<ScheduledEmail> =>
   to === dueAt ? {} : { putOff: to > dueAt || undefined };
 const goneWords = 'This email is not in the queue any more.';
@@ -116,7 +114,7 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
       return result;
     },
     async reschedule(row) {
-      const dueAt = iso(pastWeekend(app, row, daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays)));
+      const dueAt = iso(pastWeekend(app, row, inDays(addDays, Date.parse(row.dueAt ?? '') || app.now())));
       if (isTooLate(app, row, Date.parse(dueAt))) return { ok: false, error: 'This email would come too late for its event.' };
       return putOffTo(
         row,

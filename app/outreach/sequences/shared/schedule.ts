@@ -1,5 +1,5 @@
 /** When a queued message falls due: the user's hour and weekends in the user's zone, and each person's own spread. */
-import { momentShown } from '#book/records/shared/calendar-day.ts';
+import { inDays, momentShown } from '#book/records/shared/calendar-day.ts';
 
 export interface SendSchedule {
   /** An IANA zone; UTC when empty. */
@@ -69,16 +69,17 @@ export function _schedIsWeekend(instant: number, zone: string): boolean {
   return ['Sat', 'Sun'].includes(_schedPartsInTz(instant, zone).weekday);
 }
 
-/** The same time of the next day, also after a day of 23 or 25 hours. */
-function nextDay(instant: number, zone: string): number {
+/** The same time of day so many days later, though a day between may have 23 or 25 hours; on this computer's clock when the zone is empty. */
+function daysLater(instant: number, days: number, zone: string): number {
+  if (!zone) return inDays(days, instant);
   const { year, month, day, hour, minute } = _schedPartsInTz(instant, zone);
-  return _evZonedMs(+year, +month - 1, +day + 1, +hour, +minute, zone) + (instant % minuteMs);
+  return _evZonedMs(+year, +month - 1, +day + days, +hour, +minute, zone) + (instant % minuteMs);
 }
 
 export function _schedAddBusinessDays(baseMs: number, days: number, zone: string): number {
   let at = baseMs;
   for (let left = days; left > 0;) {
-    at += dayMs;
+    at = daysLater(at, 1, zone);
     if (!_schedIsWeekend(at, zone)) left -= 1;
   }
   return at;
@@ -90,9 +91,11 @@ export function applySendSchedule(baseMs: number, offsetMs: number, sched: SendS
   const hour = parseInt(String(sched.sendHour), 10);
   const atHour = (ms: number): number => (isFirst || Number.isNaN(hour) ? ms : _schedAtHourInTz(ms, Math.min(23, Math.max(0, hour)), zone));
   const countsBusinessDays = !isFirst && offsetMs >= dayMs && sched.countWeekends === false;
-  let target = atHour(countsBusinessDays ? _schedAddBusinessDays(baseMs, Math.round(offsetMs / dayMs), zone) : baseMs + offsetMs);
+  const days = offsetMs / dayMs;
+  const later = (): number => (days && Number.isInteger(days) ? daysLater(baseMs, days, sched.tz ?? '') : baseMs + offsetMs);
+  let target = atHour(countsBusinessDays ? _schedAddBusinessDays(baseMs, Math.round(days), zone) : later());
   const skips = sched.skipWeekends === true && !neverDefer;
-  for (let moves = 0; skips && moves < 7 && _schedIsWeekend(target, zone); moves += 1) target = atHour(nextDay(target, zone));
+  for (let moves = 0; skips && moves < 7 && _schedIsWeekend(target, zone); moves += 1) target = atHour(daysLater(target, 1, zone));
   return new Date(target).toISOString();
 }
 

@@ -19,8 +19,17 @@ test.each<[string, number, SendSchedule, boolean[], string]>([
   ['an hour out of range, in an unknown zone', dayMs, { tz: 'Nowhere/Land', sendHour: 30 }, [], '2027-01-09T23:00'],
   ['over a weekend of 49 hours', 302 * dayMs, { tz, sendHour: 0, skipWeekends: true }, [], '2027-11-08T05:00'],
   ['on the day the clocks change', 65 * dayMs, { tz, sendHour: 5 }, [], '2027-03-14T09:00'],
+  ['at the same time of day in summer', 65 * dayMs, { tz }, [], '2027-03-14T19:00'],
 ])('the schedule: %s', (_, offset, sched, flags, due) => {
   expect(applySendSchedule(friday, offset, sched, ...flags)).toBe(`${due}:00.000Z`);
+});
+
+test('a wait of days is as long where the clocks change within it', () => {
+  const days = (from: string, sendHour: number): string[] =>
+    plan(steps, { nowMs: Date.parse(from), delayDays: 3, sched: { tz, sendHour } }).map(({ dueAt }) => dueAt.slice(5, 16));
+  expect(days('2028-03-09T23:40-05:00', 9)).toEqual(['03-10T04:45', '03-12T13:00', '03-15T13:00']);
+  expect(days('2028-10-30T16:00-04:00', 0)).toEqual(['10-30T20:05', '11-02T04:00', '11-05T04:00']);
+  expect(days('2028-11-02T16:00-04:00', 0)).toEqual(['11-02T20:05', '11-05T04:00', '11-08T05:00']);
 });
 
 test('steps never share a day, the spread never adds up, and what falls behind the event is cut', () => {

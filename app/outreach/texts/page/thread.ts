@@ -7,6 +7,7 @@ import { linked } from '#core/page/linked.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import { logTexts, sendText, sendTextedFile, textThread, type TextLine } from '../shared/routes.ts';
 import { _smsSt, boxOf, type CardState, type LocalLine } from './state.ts';
 
@@ -25,7 +26,7 @@ export function _smsDay(at: string): string {
   const [time, now] = [new Date(at), new Date()];
   if (Number.isNaN(time.getTime())) return '';
   if (time.toDateString() === now.toDateString()) return 'Today';
-  if (time.toDateString() === new Date(now.getTime() - 86_400_000).toDateString()) return 'Yesterday';
+  if (time.toDateString() === new Date(inDays(-1)).toDateString()) return 'Yesterday';
   return time.toLocaleDateString(undefined, {
     month: 'short',
     day: 'numeric',

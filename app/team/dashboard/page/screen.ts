@@ -21,7 +21,7 @@ import {
 import { lateRows } from '#core/page/late-rows.ts';
 import { showTogether } from '#core/page/show-together.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
 import { pullFeed, syncNow } from '#team/sync/shared/routes.ts';
@@ -248,7 +248,7 @@ export function _tdCustomOpen(): void {
   document.querySelector<HTMLDialogElement>(`#${customId}`)?.close();
   const today = _zvTodayLocal();
   const isCustom = state._tdRange === 'custom';
-  const from = (isCustom && state._tdFrom) || localDay(new Date(Date.now() - 90 * 86_400_000));
+  const from = (isCustom && state._tdFrom) || localDay(new Date(inDays(-90)));
   const day = (label: string, id: string, given: string): Html => field({ label, type: 'date', value: given, more: { id, max: today } });
   const dialog = openDialog({
     id: customId,

@@ -6,7 +6,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { companyContacts, type Member } from '#book/contacts/shared/people-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { namesakes } from '#book/records/shared/namesakes.ts';
@@ -77,7 +77,7 @@ async function add(dialog: ParentNode, home: Home): Promise<Opportunity | string
 
 /** `who` stands after the name. */
 function dealFields(who: Html | false, products: readonly string[]): Html {
-  const day = localDay(new Date(Date.now() + 30 * 86_400_000));
+  const day = localDay(new Date(inDays(30)));
   return html`${field({ label: 'Name', name: 'name', over: true, full: true, more: { id: 'newOppName', autofocus: true } })}${who}
     ${field({ label: 'Amount', name: 'amount', over: true, more: { id: 'newOppAmount', inputmode: 'decimal', placeholder: '$' } })}
     ${field({ label: 'Close date', name: 'closeDate', type: 'date', value: day, over: true, more: { id: 'newOppCloseDate' } })}

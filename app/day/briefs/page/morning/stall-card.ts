@@ -9,7 +9,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { bestContact, nextQuarterEnd, type StallingDeal } from '#book/deals/shared/stall.ts';
 import { _oppReasonFields, REASONS } from '#book/deals/shared/close-reason.ts';
 import { type DealFields, updateDeal } from '#book/deals/shared/deal-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -19,7 +19,7 @@ import { briefTouched } from './state.ts';
 type Deal = Pick<StallingDeal, 'name' | 'companyId' | 'contactId'>;
 const shown = new Map<string, Deal>();
 const mostShown = 6;
-const inAWeek = (): string => localDay(new Date(Date.now() + 7 * 86_400_000));
+const inAWeek = (): string => localDay(new Date(inDays(7)));
 
 const line = (kind: string, label: string, more: object, type = 'text'): Html => field({ label, type, more: { class: kind, ...more } });
 

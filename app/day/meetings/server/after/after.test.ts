@@ -45,6 +45,10 @@ test.each([
   expect(dueOf(words, wednesday)).toBe(day);
 });
 
+test('on the first of March, a step for February 29 is due on a day that its year has', () => {
+  expect(dueOf('Renew by February 29', new Date(2028, 2, 1, 9).getTime())).toBe('2029-03-01');
+});
+
 test('an AI’s plan is taken in whatever shape it came, and only what can be used', () => {
   const given = {
     ourSteps: [

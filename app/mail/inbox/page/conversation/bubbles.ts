@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { holdsPhoto } from '#mail/composer/shared/quoting.ts';
@@ -38,14 +39,13 @@ export interface ShownTurn extends Partial<NamedTurn> {
   state?: string;
 }
 
-const dayMs = 86_400_000;
 const longDay = localFormat('en', { weekday: 'long', month: 'short', day: 'numeric' });
 
 export function _msgDayLabel(date: string | number): string {
   const day = new Date(date || NaN);
   if (Number.isNaN(day.getTime())) return '';
   const isDay = (time: number): boolean => new Date(time).toDateString() === day.toDateString();
-  return isDay(Date.now()) ? 'Today' : isDay(Date.now() - dayMs) ? 'Yesterday' : longDay.format(day);
+  return isDay(Date.now()) ? 'Today' : isDay(inDays(-1)) ? 'Yesterday' : longDay.format(day);
 }
 
 export function _msgTime(date: string | number): string {

@@ -7,7 +7,7 @@ import { button, card, field } from '#core/page/kit.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import type { ConfigChange } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { busyTimes, type BusyEvent } from '#day/calendar/shared/activity-routes.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { disconnectAccount, googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
@@ -140,7 +140,7 @@ function feedReport({
 export async function _calFeedTest(): Promise<void> {
   if (!document.getElementById('calFeedStatus')) return;
   say('calFeedStatus', 'Fetching your calendars…');
-  const to = localDay(new Date(Date.now() + 7 * 86_400_000));
+  const to = localDay(new Date(inDays(7)));
   const answer = await ask(busyTimes, { from: _zvTodayLocal(), to });
   if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
   if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');

@@ -7,6 +7,7 @@ import { field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import type { FollowingMails, PlannedMail } from '#mail/composer/shared/compose.ts';
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
@@ -14,7 +15,6 @@ import { _engPlainToHtml } from '../../shared/template.ts';
 import { byId, mayReplace, plainText } from '../forms.ts';
 
 export const mostFollowUps = 3;
-const dayMs = 86_400_000;
 
 export interface Scheduled {
   ok: boolean;
@@ -27,7 +27,7 @@ export async function schedule(contactIds: readonly string[], planned: readonly 
   let scheduled = 0;
   for (const contactId of contactIds.filter(Boolean)) {
     for (const { days, ...followUp } of planned) {
-      const answer = await ask(scheduleEmail, { contactId, dueAt: new Date(Date.now() + days * dayMs).toISOString(), ...followUp });
+      const answer = await ask(scheduleEmail, { contactId, dueAt: new Date(inDays(days)).toISOString(), ...followUp });
       if ('error' in answer) failures.push(answer.error);
       else scheduled++;
     }
