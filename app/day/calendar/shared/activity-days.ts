@@ -27,6 +27,12 @@ export function daysOf({
   return { dateKey, endKey: dueDay(endDate) > dateKey ? dueDay(endDate) : '' };
 }
 
+/** The day by which today's lists place an activity: what runs over several days is late only once the last has gone. */
+export function dueOn(activity: Parameters<typeof daysOf>[0], today: string): string {
+  const { dateKey, endKey } = daysOf(activity);
+  return endKey && dateKey < today ? [today, endKey].toSorted()[0]! : dateKey;
+}
+
 /** Whether an activity runs on any of these days, or on the one. */
 export function isWithin(activity: Parameters<typeof daysOf>[0], from: string, to: string = from): boolean {
   const { dateKey, endKey } = daysOf(activity);

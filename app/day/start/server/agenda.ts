@@ -10,7 +10,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { daysOf, dueOn } from '#day/calendar/shared/activity-days.ts';
 import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
@@ -115,12 +115,16 @@ export const agendaService: Provided = provide(agenda, (app: App) => {
   );
 });
 
-/** The tasks that are due by today, the oldest first. */
+/** The tasks that are due by today, the oldest first. One that runs over several days is due on each of them. */
 export async function dueTasks(app: App): Promise<{ today: string; tasks: Task[] }> {
   const today = localDay(new Date(app.now()));
   const { tasks } = await app.use(agenda)();
   const later = tasks.findIndex((task) => dueDay(task) > today);
-  return { today, tasks: tasks.slice(0, later < 0 ? undefined : later) };
+  const due = tasks.slice(0, later < 0 ? undefined : later);
+  const dueDateOf = ({ dueDate, endDate }: Task): string => dueOn({ dueDate, endDate }, today);
+  const isRunning = (task: Task): boolean => Boolean(task.endDate) && dueDateOf(task) === today;
+  const { true: running = [], false: others = [] } = Object.groupBy(due, (task) => `${isRunning(task)}` as const);
+  return { today, tasks: [...others, ...running].map((task) => (task.endDate ? { ...task, dueDate: dueDateOf(task) } : task)) };
 }
 
 /** The record that an activity is about. */

@@ -127,7 +127,7 @@ function nextNote(entries: readonly DayEntry[], isToday: boolean): string {
 /** With `most`, no more tasks are told one by one; all are counted. */
 export async function dayOf(app: App, date: string, most: number = Infinity): Promise<DaySummary> {
   const [{ tasks: all, meetings, long }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
-  const tasks = date === today ? due : all.filter((task) => dueDay(task) === date);
+  const tasks = date === today ? due : all.filter(({ dueDate, endDate }) => isWithin({ dueDate, endDate }, date));
   const lineOf = linesOfTasks(app);
   const entries: Timed[] = [];
   const held = new Set([...(meetings.get(date) ?? []), ...long.filter((row) => isWithin(row, date))]);

@@ -101,6 +101,19 @@ test('the day, what waits and the state of the account tell of the same tasks an
   expect(await app.api(actOnTask, { id: 'gone', action: 'done' })).toMatchObject({ ok: false });
 });
 
+test('a task that runs over several days is due on each of them, and late once the last has gone', async () => {
+  const app = await start();
+  await app.store.put('activity', { id: 'trip', subject: 'Set up the stand', dueDate: addDays(today, -2), endDate: addDays(today, 1) });
+  await app.store.put('activity', { id: 'over', subject: 'Fair', dueDate: addDays(today, -9), endDate: addDays(today, -1) });
+  expect(await app.api(tasksDue, {})).toMatchObject({
+    rows: [
+      { id: 'over', due: addDays(today, -1), overdue: true },
+      { id: 'trip', due: today, overdue: false },
+    ],
+  });
+  expect(await app.api(startDay, { date: addDays(today, 1) })).toMatchObject({ items: [{ title: 'Set up the stand' }] });
+});
+
 test.each([
   ['2026-03-02', '2026-03-09'],
   ['2026-03-01', '2026-03-02'],

@@ -9,9 +9,10 @@ import { isTableName, type BaseRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { hasOptedOut, isInactive } from '#book/contacts/shared/contact-status.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { dueOn } from '#day/calendar/shared/activity-days.ts';
 import { _mailHappened, directionOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -230,12 +231,13 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   return found;
 }
 
-type Task = { [Field in 'activityType' | 'status' | 'dueDate' | 'source']?: unknown };
+type Task = { [Field in 'activityType' | 'status' | 'dueDate' | 'endDate' | 'source']?: unknown };
 
 /** For how many days a task has been late, if it is one. Not those that rules made: a rule that answers a late task with a task would never end. */
-function daysLate({ now }: App, { activityType, status, dueDate, source }: Task): number {
+function daysLate({ now }: App, { activityType, status, dueDate, endDate, source }: Task): number {
   const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation' && (status || 'open') === 'open';
-  return isTask ? (Date.parse(localDay(new Date(now()))) - Date.parse(localDayOf(String(dueDate)))) / day || 0 : 0;
+  const today = localDay(new Date(now()));
+  return isTask ? (Date.parse(today) - Date.parse(dueOn({ dueDate, endDate }, today))) / day || 0 : 0;
 }
 
 export async function hasLateTask(app: App, contactId: string, days: number = 1): Promise<boolean> {
@@ -246,7 +248,7 @@ export async function hasLateTask(app: App, contactId: string, days: number = 1)
 async function lateTasks(app: App): Promise<Lapse[]> {
   const { store, use } = app;
   const [isErrand, found] = [await use(wall).errands(), [] as Lapse[]];
-  const fields = ['activityType', 'status', 'dueDate', 'contactId', 'source'] as const;
+  const fields = ['activityType', 'status', 'dueDate', 'endDate', 'contactId', 'source'] as const;
   await eachInSteps(await store.findLiteSoon('activity', fields), (task) => {
     const { id, dueDate, contactId } = task;
     const days = daysLate(app, task);

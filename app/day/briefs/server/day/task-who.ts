@@ -6,7 +6,6 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { typeLabel } from '#day/calendar/shared/activity-types.ts';
-import { dueDay } from '#day/calendar/shared/due.ts';
 import type { TaskRow } from '../../shared/morning-brief.ts';
 import type { Lookup, TaskLink, TaskWho } from '../door.ts';
 
@@ -110,7 +109,7 @@ export const detailOf = (task: Partial<Activity> & { body?: string; note?: strin
   String(task.notes || task.description || task.body || task.details || task.note || '');
 
 /** A task as the lists of the day show it. */
-export function _taskRow(task: Activity, who: TaskWho, withDue = false): TaskRow {
+export function _taskRow(task: Activity, who: TaskWho, dueDate = ''): TaskRow {
   const { via, ...link } = _taskWhoWhere(task, who);
   return {
     id: task.id,
@@ -120,6 +119,6 @@ export function _taskRow(task: Activity, who: TaskWho, withDue = false): TaskRow
     who: [...new Set([link.linkedName, link.company])].filter(Boolean).join(' · '),
     ...link,
     linkedVia: via,
-    ...(withDue && { dueDate: dueDay(task.dueDate) }),
+    ...(dueDate && { dueDate }),
   };
 }

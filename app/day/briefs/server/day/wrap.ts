@@ -67,18 +67,19 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
     },
   );
   const who = _taskWhoCtx(store);
-  const rows = (ids: readonly string[], withDue = true): Promise<TaskRow[]> => {
-    const tasks = ids.slice(0, mostShown).flatMap((id) => store.get('activity', id) ?? []);
-    return mapInSteps(tasks, (task) => ({ ..._taskRow(task, who, withDue), doneBy: doer(task) }));
+  const rows = (listed: readonly { id: string; day?: string }[]): Promise<TaskRow[]> => {
+    const days = new Map(listed.slice(0, mostShown).map(({ id, day }) => [id, day]));
+    const tasks = [...days.keys()].flatMap((id) => store.get('activity', id) ?? []);
+    return mapInSteps(tasks, (task) => ({ ..._taskRow(task, who, days.get(task.id)), doneBy: doer(task) }));
   };
   const due = await app.use(dueRows)();
   return {
     tasksDone: done.length,
     tasksOpen: due.rows.length,
     tasksAhead: ahead.length,
-    done: await rows(done, false),
-    open: await rows(due.rows.map(({ id }) => id)),
-    ahead: await rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
+    done: await rows(done.map((id) => ({ id }))),
+    open: await rows(due.rows.map(({ id, due: day }) => ({ id, day }))),
+    ahead: await rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day))),
   };
 }
 

@@ -4,8 +4,9 @@ import { button, empty, figure, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { type Activity, isDone, isToDo } from '#book/notes/shared/activity.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
-import { clockOf, daysOf } from '../../shared/activity-days.ts';
+import { clockOf, daysOf, dueOn } from '../../shared/activity-days.ts';
 import { typeLabel } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
@@ -57,7 +58,7 @@ function oneRow(activity: Activity, tone: Tone): Html {
   // One that was taken from a note holds its sentence again.
   const more = told.replace(/[.!]+$/, '') === subject ? '' : told;
   const about = [more || labelOfType(activityType), assignee].filter(Boolean).join(' · ');
-  const when = [open && dueLabel(daysOf(activity).dateKey), clockText(clockOf(activity))].filter(Boolean).join(' ');
+  const when = [open && dueLabel(dueOn(activity, _zvTodayLocal())), clockText(clockOf(activity))].filter(Boolean).join(' ');
   return row({
     title: html`<span class="cut">${subject}</span>`,
     detail: html`<span class="cut">${about}</span>${when && figure(when, tone)}`,
@@ -91,7 +92,7 @@ export function drawActivities(context: CardContext): Html {
   const { activities = [] } = context;
   const open = activities.filter(isToDo).toSorted((a, b) => placeOf(a).localeCompare(placeOf(b)));
   const done = activities.filter(isDone).toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
-  const due = (fits: (days: number) => boolean): Activity[] => open.filter((one) => fits(daysUntil(daysOf(one).dateKey)));
+  const due = (fits: (days: number) => boolean): Activity[] => open.filter((one) => fits(daysUntil(dueOn(one, _zvTodayLocal()))));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
   const [overdue, today, next] = [due((days) => days < 0), due((days) => days === 0), due((days) => days > 0 || Number.isNaN(days))];
   const lines = [...group('Overdue', 'late', overdue), ...group('Today', 'soon', today), ...group('Next', 'muted', next)];
