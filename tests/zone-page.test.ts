@@ -250,6 +250,17 @@ test('on a phone, the strip of sections goes along with its reader', async () =>
   await expect.poll(async () => (await lit.boundingBox())?.x).toBeLessThan(390);
 });
 
+test.each([390, 820])('the seller’s logo never comes after the title, in a window of %i pixels', async (width) => {
+  const logoMine = bookingPage().sharedBy!.logo!;
+  const title = 'A new cold room for Marsvik Seafood and all of its halls';
+  const page = await visit((await publish({ ...customerZone(), title, logoMine })).url, { viewport: { width, height: 800 } });
+  const [logo, heading] = await Promise.all([
+    page.locator('.zp-logo').boundingBox(),
+    page.getByRole('heading', { name: title }).boundingBox(),
+  ]);
+  expect(logo!.y).toBeLessThan(heading!.y + heading!.height);
+});
+
 test('every answer of a form arrives, and what is typed outlives a slow send, a section that moves and a reload', async () => {
   const site = { id: 'site', kind: 'form', title: 'Your site', fields: ['Floor load'] };
   const people = {

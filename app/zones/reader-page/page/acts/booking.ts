@@ -53,7 +53,7 @@ function slotPicker(): Html {
     days.set(weekDay(s), [...(days.get(weekDay(s)) ?? []), button(timeOfDay(s), act('_bkPick', element), marks)]);
   }
   const picker = [...days].map(([day, slots]) => html`<div data-key="${day}"><h2 class="zp-label">${day}</h2>${inRow(slots)}</div>`);
-  return html`<div class="zp-stack">${picker.length ? picker : noteLine('No open times right now — please check back soon.')}</div>`;
+  return html`<div class="zp-times">${picker.length ? picker : noteLine('No open times right now — please check back soon.')}</div>`;
 }
 
 function bookingForm(): Html {
