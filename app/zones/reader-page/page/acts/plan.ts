@@ -55,9 +55,9 @@ export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const done = steps.filter((one) => one.done).length;
   if (!steps.length && !events.length && !goal) return '';
   const title = titleOf(blocksOf(payload).find(({ kind }) => kind === 'tasks') ?? { kind: 'tasks' });
-  const progress =
-    steps.length > 0 &&
-    html`<div class="zp-progress"><p class="zp-label">${title}</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
+  const progress = steps.length
+    ? html`<div class="zp-progress"><p class="zp-label">${title}</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`
+    : events.length > 0 && html`<p class="zp-label">So far</p>`;
   return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div>
     ${earlier.length > 0 && fold(`Earlier (${earlier.length})`, html`<ol class="zp-steps">${earlier}</ol>`)}
     <ol class="zp-steps">${past}${steps.map(step)}</ol></div>`;

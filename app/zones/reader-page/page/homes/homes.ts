@@ -278,7 +278,7 @@ function pastHtml({ date, name, summary, isOld, stops }: PastDay): Content {
     zone.PREVIEW && isOld && noteLine('The day in words is written anew when you publish.'),
     stops.map(
       ({ label, sub, said, home }) =>
-        html`<p><b>${label}</b>${sub && html` <small>${sub}</small>`}${said.map(({ who, answers, note }) => html`<br /><small>${dotted(who, ...answers.map(([question, answer]) => `${question} ${answer}`), note && `“${note}”`)}</small>`)}</p>${home && seenHtml(home)}`,
+        html`<p><b>${label}</b>${sub && html` <small>${sub}</small>`}${said.map(({ who, answers, note }) => html`<br /><small>${dotted(who, ...answers.map(([question, answer]) => html`${question} <b>${answer}</b>`), note && `“${note}”`)}</small>`)}</p>${home && seenHtml(home)}`,
     ),
   ];
 }
