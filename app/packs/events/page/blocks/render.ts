@@ -136,12 +136,17 @@ function countdown({ startsAt }: PageView, { preview }: RenderOptions): Html | '
   return html`<div${attributes({ class: 'cd', 'data-at': startsAt || undefined })}>${units}</div>`;
 }
 
+/** A narrow page breaks the line between the day and its time, and not within either. */
+function wholeParts(line: string): Html[] {
+  return line.split(/(?<= ·) /).map((part, at) => html`${at ? ' ' : ''}<span>${part}</span>`);
+}
+
 type Drawn = Html | Html[] | '' | false | null | undefined;
 type Drawer<Kind extends BlockKind> = (block: PageBlock<Kind>, view: PageView, options: RenderOptions) => Drawn;
 
 /** What each kind shows; one that has nothing to show is left out with its title. */
 const drawers: { readonly [Kind in BlockKind]: Drawer<Kind> } = {
-  when: (_, { when }) => when && html`<p class="when">${whenLine(when)}</p>`,
+  when: (_, { when }) => when && html`<p class="when">${wholeParts(whenLine(when))}</p>`,
   countdown: (_, view, options) => countdown(view, options),
   text: ({ text, useDescription }, { description }) => {
     const words = useDescription ? description : text;
