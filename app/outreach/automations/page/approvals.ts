@@ -60,7 +60,7 @@ export function _autoApprovalRow(waiting: Approval): Html {
     title: html`<span class="cut">${head}</span>`,
     detail: html`<span>${sub}</span>`,
     actions: html`${button({ ...act, small: true, kind: 'line' })}${iconButton({ label: `Dismiss ${label}`, icon: 'close', small: true, press: call('_autoDismissAsk', id, label) })}`,
-    more: { class: 'li approval' },
+    more: { class: 'li whole' },
   });
 }
 
@@ -82,7 +82,7 @@ function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Ht
     detail: `asks for ${grouped(waiting.length)} records`,
     actions: html`${button({ label: `Approve all ${grouped(ids.length)}`, small: true, kind: 'line', press: call('_autoApproveAll', ids, example, element) })}
       ${iconButton({ label: `Dismiss all ${grouped(ids.length)} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
-    more: { class: 'li approval' },
+    more: { class: 'li whole' },
   })}
   ${foldedRows(ruleName, waiting, draw)}`;
 }

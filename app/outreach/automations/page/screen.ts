@@ -81,8 +81,9 @@ function behaviourRow({ icon: mark, name, when, then, cadence, status, where }: 
   return row({
     title: html`<span class="cut">${name}</span><span class="${status.startsWith('always') ? 'always' : ''}">${pill(status, tone)}</span>`,
     mark: icon(isIcon(mark) ? mark : 'zap'),
-    detail: html`<span class="cut" title="When ${when} → ${then}">When ${when} → ${then}</span>`,
+    detail: html`<span>When ${when} → ${then}</span>`,
     actions: html`<span class="behaviour-where"><span title="Where its controls live">${where}</span><span class="muted">${cadence}</span></span>`,
+    more: { class: 'li whole' },
   });
 }
 
