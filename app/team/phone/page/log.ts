@@ -99,11 +99,20 @@ async function _mobileLogRender(): Promise<void> {
     return drawInto('mobileLogMount', empty({ text, action: tryAgain(call('_mobileLogRender')), alert: true }));
   }
   loaded = log.rows;
-  const none = html`<p class="muted">Nothing captured on the phone in the last ${log.days} days.</p>`;
+  const none = empty({
+    text: `Nothing captured on the phone in the last ${log.days} days.`,
+    action: button({ label: 'Pair a phone', small: true, press: call('_mobilePair') }),
+  });
   drawInto(
     'mobileLogMount',
     html`${log.conflicts.map(conflictRow)}${loaded.length ? html`${summaryOf(log)}${loaded.map(_mobileLogRow)}` : none}`,
   );
+}
+
+async function _mobilePair(): Promise<void> {
+  await on.goPanel('config');
+  await on.switchConfigTab('system');
+  document.querySelector('[data-cfg-card="Phone & LAN sync"]')?.scrollIntoView();
 }
 
 async function _mobileLogRescan(noteId: string, pressed: Element): Promise<void> {
@@ -159,6 +168,7 @@ async function _mobileLogReassign(at: number): Promise<void> {
 interface Own {
   loadCompanyHub: typeof loadCompanyHub;
   _mobileLogRender: typeof _mobileLogRender;
+  _mobilePair: typeof _mobilePair;
   _mobileLogRescan: typeof _mobileLogRescan;
   _mobileActionRun: typeof _mobileActionRun;
   _mobileConflictSettle: typeof _mobileConflictSettle;
@@ -167,4 +177,12 @@ interface Own {
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ loadCompanyHub, _mobileLogRender, _mobileLogRescan, _mobileActionRun, _mobileConflictSettle, _mobileLogReassign } satisfies Own);
+expose({
+  loadCompanyHub,
+  _mobileLogRender,
+  _mobilePair,
+  _mobileLogRescan,
+  _mobileActionRun,
+  _mobileConflictSettle,
+  _mobileLogReassign,
+} satisfies Own);

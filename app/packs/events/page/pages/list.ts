@@ -44,7 +44,7 @@ async function fill(id: string, retry: Html): Promise<void> {
     (a, b) => Number(isLive(b)) - Number(isLive(a)) || (b.createdAt ?? '').localeCompare(a.createdAt ?? ''),
   );
   if (!place) return;
-  const none = empty({ text: 'No event page yet. Open an event and publish its page.' });
+  const none = empty({ text: 'No event page yet. Set one up with New event page, or open an event and publish its page.' });
   place.innerHTML = (_evtRooms.length ? html`${_evtRooms.map(pageRow)}` : none).text;
 }
 
