@@ -340,6 +340,8 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   await app.store.put('email_send', { id: 'step', ...to, sequenceId: 'intro', sentAt: at(4) });
   await app.store.put('email_send', { id: 'notice', ...to, isNotice: true, sentAt: at(3) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'asked' }] });
+  expect(await app.api(draftReply, { action: 'draft', id: 'asked' })).toMatchObject({ ok: false, error: 'No AI provider configured' });
+  expect(app.lines.filter((line) => line.includes(draftReply.path))).toEqual([]);
   await app.store.put('email_send', { id: 'own', ...to, sentAt: at(2) });
   await app.store.put('email_send', { id: 'step 2', ...to, sequenceId: 'intro', sentAt: at(1) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
