@@ -1,4 +1,5 @@
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
 import type { SharedNode } from '#team/sharing/shared/room-view.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
@@ -66,10 +67,11 @@ function* makeTalk(calendar: Calendar): Generator<Entry> {
     const author = { authorEmail: priya.email, authorName: priya.name, createdAt: calendar.past(-1, 10 + at, 15) };
     yield entry('room_chat', { id: `msg_sample_${at}`, roomId: direct.id, text, ...author });
   }
+  const ends = { quarterEnd: fiscal.of(calendar.now).end, yearEnd: fiscal.months(calendar.now).at(-1)!.getTime() - 1 };
   const scoreboard = Object.fromEntries(
     team.map(({ name, email, points, deals, calls, revenue }) => {
       const metrics = { dealsWon: deals, callsMade: calls, meetingsHeld: calls / 3, revenueQTD: revenue, revenueYTD: revenue * 2.4 };
-      return [email, { name, email, avatar: '', points, metrics: { ...metrics, meetingsHeld: Math.round(metrics.meetingsHeld) } }];
+      return [email, { name, email, avatar: '', points, metrics: { ...metrics, meetingsHeld: Math.round(metrics.meetingsHeld) }, ...ends }];
     }),
   );
   yield entry('shared_room', {

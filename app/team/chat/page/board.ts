@@ -6,7 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
-import type { Scorecard } from '#team/dashboard/shared/scorecard.ts';
+import type { Scorecard, Standing } from '#team/dashboard/shared/scorecard.ts';
 import type { SharedRoom } from '#team/sharing/shared/share-routes.ts';
 import { metricLabels, type Board, type MetricKey, type Reward } from '../shared/sales-room.ts';
 
@@ -112,12 +112,13 @@ export function _wrRewardsSection({ rewards = [] }: SharedRoom, myCard: Partial<
 function ranking({ room, leaderboard, me }: Board): Html {
   const { cards, totalPoints } = leaderboard;
   const last = cards.length - 1;
-  const one = (member: Scorecard, at: number): Html => {
-    const title = at === 0 ? room.winnerLabel : at === last && last > 0 ? room.loserLabel : '';
+  const one = (member: Standing, at: number): Html => {
+    const title = member.awaited ? '' : at === 0 ? room.winnerLabel : at === last && last > 0 ? room.loserLabel : '';
     const { dealsWon = 0, meetingsHeld = 0, callsMade = 0 } = member.metrics;
+    const done = `${dealsWon} won · ${counted(meetingsHeld, 'meeting')} · ${counted(callsMade, 'call')}`;
     return html`<div class="li"><span class="num wr-place">${at + 1}</span>${_wrAvatarHtml(member, 28, member.email === me)}<span class="two">
       <span><span class="cut">${nameOf(member)}</span>${title && pill(title, at === 0 ? 'amber' : 'muted')}${figure(`${figures.format(member.points)} pts`)}</span>
-      <span>${dealsWon} won · ${counted(meetingsHeld, 'meeting')} · ${counted(callsMade, 'call')}</span></span></div>`;
+      <span>${member.awaited ? 'No numbers from this quarter yet' : done}</span></span></div>`;
   };
   const none = empty({ text: 'Nobody’s numbers are here yet. They come as each member’s zovira reports them.' });
   return card({

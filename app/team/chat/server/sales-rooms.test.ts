@@ -30,6 +30,12 @@ test('the board follows each member’s latest numbers, under the name of who se
   expect(await board(ann)).toEqual([['ben@quill.example', 200, '']]);
   await ben.use(transport).takeIn({ fresh: true });
   expect(await board(ben)).toEqual([['ben@quill.example', 200, '']]);
+  const lastQuarter = { name: 'Ben', metrics: { dealsWon: 2, revenueYTD: 900 }, quarterEnd: Date.now() - 1, yearEnd: Date.now() + 9e6 };
+  await report(ben, 2, { scorecard: lastQuarter });
+  expect(await ann.api(getRoom, { roomId, again: true })).toMatchObject({
+    leaderboard: { cards: [{ awaited: true, points: 0, metrics: { revenueYTD: 900 } }], totals: { dealsWon: 0 } },
+  });
+  await report(ben, 2);
   // The manager's own numbers come by themselves, and under the address by which the page knows them.
   await ann.saveConfig({ userEmail: 'Ann@Quill.example' });
   await keepOwnCards(ann);

@@ -51,6 +51,8 @@ const scorecard = z.object({
   name: z.string().transform((name) => name.trim().slice(0, 90)),
   avatar: picture.catch(''),
   metrics: z.record(z.string().max(40), z.number().finite()),
+  quarterEnd: z.number().optional(),
+  yearEnd: z.number().optional(),
 });
 
 /** A card counts for whoever the relay says sent it, and its points are what its numbers are worth. */
@@ -133,7 +135,7 @@ export const salesRoomRoutes: Answered[] = [
     return {
       ok: true,
       room,
-      leaderboard: _teamLeaderboard(room),
+      leaderboard: _teamLeaderboard(room, app.now()),
       iManage: manages(app, room),
       me: plainAddress(app.loadConfig().userEmail),
     };

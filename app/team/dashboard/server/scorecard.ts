@@ -38,7 +38,8 @@ export async function ownScorecard(app: App): Promise<Scorecard> {
     minutesInApp: config.statMinutes ?? 0,
   };
   const { userEmail: email = '', avatar = '' } = config;
-  return { name: ownName(config), email, avatar, points: pointsOf(metrics), metrics };
+  const ends = { quarterEnd: quarter.end, yearEnd: fiscal.months(new Date(now), start).at(-1)!.getTime() - 1 };
+  return { name: ownName(config), email, avatar, points: pointsOf(metrics), metrics, ...ends };
 }
 
 /** Sends the user's scorecard to the manager of each Sales Room that they are a member of; gives the number sent. Never throws. */

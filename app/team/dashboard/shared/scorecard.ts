@@ -22,21 +22,40 @@ export interface Scorecard {
   points: number;
   /** The scored metrics, and `revenueYTD` and `minutesInApp`, which bring no points. */
   metrics: Record<string, number>;
+  /** The last millisecond of the quarter and of the year that the numbers are of; none on cards of older installs. */
+  quarterEnd?: number;
+  yearEnd?: number;
 }
 
 export function pointsOf(metrics: Readonly<Record<string, number>>): number {
   return Math.round(Object.entries(SCORE_WEIGHTS).reduce((sum, [key, weight]) => sum + (metrics[key] ?? 0) * weight, 0));
 }
 
+/** `awaited`: nothing was heard of them since the quarter began. */
+export type Standing = Scorecard & { awaited?: true };
+
 export interface Leaderboard {
   /** Those that have metrics, most points first. */
-  cards: Scorecard[];
+  cards: Standing[];
   totals: Record<ScoreMetric, number>;
   totalPoints: number;
 }
 
-export function _teamLeaderboard({ scoreboard = {} }: { scoreboard?: Readonly<Record<string, Partial<Scorecard>>> }): Leaderboard {
-  const scored = Object.values(scoreboard).filter((card): card is Scorecard => Boolean(card?.metrics));
+/** A card of a quarter that has ended keeps what still counts: the year's revenue while the year lasts, and the time in the app. */
+function standing(card: Scorecard, now: number): Standing {
+  const { quarterEnd = Infinity, yearEnd = 0 } = card;
+  if (now <= quarterEnd) return card;
+  const { revenueYTD = 0, minutesInApp = 0 } = card.metrics;
+  return { ...card, awaited: true, points: 0, metrics: { revenueYTD: now <= yearEnd ? revenueYTD : 0, minutesInApp } };
+}
+
+export function _teamLeaderboard(
+  { scoreboard = {} }: { scoreboard?: Readonly<Record<string, Partial<Scorecard>>> },
+  now: number = Date.now(),
+): Leaderboard {
+  const scored = Object.values(scoreboard)
+    .filter((card): card is Scorecard => Boolean(card?.metrics))
+    .map((card) => standing(card, now));
   const cards = scored.toSorted((a, b) => (b.points || 0) - (a.points || 0));
   const total = (key: string): number => cards.reduce((sum, { metrics }) => sum + (Number(metrics[key]) || 0), 0);
   const totals = Object.fromEntries(Object.keys(SCORE_WEIGHTS).map((key) => [key, total(key)])) as Leaderboard['totals'];
