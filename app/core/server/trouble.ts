@@ -67,23 +67,29 @@ export function isUnreached(error: unknown): boolean {
   return unheard.test(code) || distrustOf(error) !== undefined;
 }
 
+const outOfDate = /CERT_(HAS_EXPIRED|NOT_YET_VALID)/;
 /** The network of a hotel answers in the place of every server until one has signed in, with a certificate of its own. */
 const distrusts: readonly (readonly [RegExp, string])[] = [
   [/ALTNAME_INVALID/, 'it was made for a server of another name. Check the name of the server in the settings.'],
-  [
-    /CERT_(HAS_EXPIRED|NOT_YET_VALID)/,
-    'it is not valid today. Check the date of this computer; if it is right, the server needs a new one.',
-  ],
+  [outOfDate, 'it is not valid today. Check the date of this computer; if it is right, the server needs a new one.'],
   [
     /SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY)|CERT_UNTRUSTED/,
     'nobody this app trusts vouches for it. Sign in to the network if it wants that, else ask who runs the server for one that is trusted everywhere.',
   ],
 ];
 
-/** Why a server was not spoken to whose certificate proves nothing. `fetch` keeps the code in its cause; nodemailer puts its own in the place of it. */
-function distrustOf(error: unknown): string | undefined {
+/** `fetch` keeps the code in its cause; nodemailer puts its own in the place of it. */
+function certificateCode(error: unknown): string {
   const { code, originalCode, cause } = Object(error) as { code?: unknown; originalCode?: string; cause?: { code?: string } };
-  const found = distrusts.find(([codes]) => codes.test(String(originalCode ?? cause?.code ?? code)));
+  return String(originalCode ?? cause?.code ?? code);
+}
+
+/** Whether a server showed a certificate that is not valid today: no other network and no other try helps. */
+export const isOutOfDate = (error: unknown): boolean => outOfDate.test(certificateCode(error));
+
+/** Why a server was not spoken to whose certificate proves nothing. */
+function distrustOf(error: unknown): string | undefined {
+  const found = distrusts.find(([codes]) => codes.test(certificateCode(error)));
   return found && `The certificate of the server can’t be relied on: ${found[1]}`;
 }
 

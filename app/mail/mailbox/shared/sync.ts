@@ -16,7 +16,7 @@ export interface SyncAnswer {
   sent: { ok: boolean; count: number };
   /** Why a part of the sync failed. */
   error?: string;
-  /** Mailboxes that let the app in no more: only the user can mend that. */
+  /** Mailboxes that let the app in no more, or whose certificate has ended: only the user can mend that. */
   refused?: string[];
 }
 

@@ -73,6 +73,7 @@ export function showLayout(panel: HTMLElement, layout: Layout): boolean {
       <h1 class="unseen">Inbox</h1>
       <nav id="zvInbSide" aria-label="Mail" hidden></nav>
       <div id="inbTopBar" class="views"></div>
+      <div id="inbTrouble" role="status" hidden></div>
       <div id="inbElsewhere"></div>
       <div class="mail"><section id="inbComposeCol" hidden></section></div>
       <section id="zvInbStrip" aria-label="Account" hidden></section>

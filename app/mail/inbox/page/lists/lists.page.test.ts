@@ -42,7 +42,7 @@ openFrame();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { on } = await import('#core/page/handlers.ts');
-const { fetchMail } = await import('../mailboxes/new-mail.ts');
+const { fetchMail, sayTrouble } = await import('../mailboxes/new-mail.ts');
 
 const find = <Kind extends HTMLElement>(selector: string): Kind => document.querySelector<Kind>(selector)!;
 const toasts = (): string => find('#toasts')?.textContent.replace(/\s+/g, ' ') ?? '';
@@ -740,11 +740,11 @@ test('what a sync brought stands for a moment, and why no mail comes until it is
     [{}, ''],
     [{ 'me@quill.example': 'The password was refused.' }, 'me@quill.example: The password was refused.'],
   ] as const) {
-    on._zvCfgCache = { gmailEmail: 'me@quill.example', mailTrouble };
+    sayTrouble({ gmailEmail: 'me@quill.example', mailTrouble });
     await on._inboxSync();
     expect(said()).toBe('+3 new, 2 skipped (not a contact)');
     vi.advanceTimersByTime(60_000);
-    expect(said()).toBe(left);
+    expect([said(), find('#inbTrouble').innerText]).toEqual(['', left]);
   }
 });
 
@@ -753,7 +753,7 @@ test('a mailbox that lets the app in no more is told of once, wherever the user 
   const answer = { ok: false, added: 0, inbox: { ok: false, count: 0, inIds: [] }, refused };
   answers['/api/inbox/sync'] = answer;
   await fetchMail();
-  expect(toasts()).toMatch(/The mail of me@quill.example can’t be read Its server refuses the sign-in.* Mail settings/);
+  expect(toasts()).toMatch(/The mail of me@quill.example can’t be read .*The settings say why, and what helps.* Mail settings/);
   on.dismissToast('mailRefused-me@quill.example', 'user');
   await expect.poll(toasts).toBe('');
   await fetchMail();

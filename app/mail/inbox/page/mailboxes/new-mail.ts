@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -94,9 +95,13 @@ function sayOfSync(text: string, tone = ''): void {
 
 /** Why no mail comes, such as a password that was changed, stands in the inbox of every window until it is mended. */
 export function sayTrouble({ mailTrouble = {} }: Config): void {
-  const trouble = Object.entries(mailTrouble).map(([account, reason]) => `${account}: ${reason}`);
-  const isShown = document.getElementById('inboxSyncMsg')?.classList.contains('late');
-  if (trouble.length || isShown) sayOfSync(trouble.join(' '), 'late');
+  const trouble = Object.entries(mailTrouble).map(([account, reason]) => html`<p class="late">${account}: ${reason}</p>`);
+  const place = document.getElementById('inbTrouble');
+  if (place && (trouble.length || !place.hidden)) {
+    rewrite(place, html`${trouble}`);
+    place.hidden = !trouble.length;
+    on._inboxFitHeight();
+  }
   keepRefused(Object.keys(mailTrouble));
 }
 
@@ -119,7 +124,7 @@ function tellRefused(refused: readonly string[] = []): void {
     toldRefused.add(account);
     const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'email' });
     const title = `The mail of ${account} can’t be read`;
-    const msg = 'Its server refuses the sign-in. The settings say what helps.';
+    const msg = 'That won’t mend itself. The settings say why, and what helps.';
     showToast({ id: refusedId(account), kind: 'error', title, msg, persistent: true, actionLabel: 'Mail settings', onclickJs: toSettings });
   }
 }
@@ -145,9 +150,6 @@ export async function _inboxSync(): Promise<void> {
   const answer = await ask(syncRoute, {});
   if (answer.ok) sayOfSync(syncReport(answer), answer.error && 'late');
   else sayOfSync(answer.error || 'Sync failed.', 'late');
-  fading = setTimeout(() => {
-    sayOfSync('');
-    sayTrouble(inbox._zvCfgCache ?? {});
-  }, reportMs);
+  fading = setTimeout(sayOfSync, reportMs, '');
   if (answer.ok) await on.loadInboxPage();
 }

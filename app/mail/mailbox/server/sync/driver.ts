@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
+import { isOutOfDate } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiling, type MailSync } from '../door.ts';
@@ -84,7 +85,7 @@ async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Prom
       const reason = reasonOf(error);
       app.log(`[sync] ${account}: ${reason}`);
       mailTrouble[account.toLowerCase()] = reason;
-      if (error instanceof SignInRefused) refused.push(account.toLowerCase());
+      if (error instanceof SignInRefused || isOutOfDate(error)) refused.push(account.toLowerCase());
       // With several mailboxes the user has to know which one.
       errors.push(rails.length > 1 ? `${account}: ${reason}` : reason);
       failed.out += 1;

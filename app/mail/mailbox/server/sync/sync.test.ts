@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
+import { createServer as createTlsServer } from 'node:tls';
 import type { ImapFlow } from 'imapflow';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -12,6 +13,7 @@ import { _imapOptsFromCfg } from '../imap/accounts.ts';
 import { inboxFoldersFor } from '../imap/inbox-folders.ts';
 import { watchMailboxes } from '../imap/watch.ts';
 import { mailbox as mail } from '../index.ts';
+import { endedCertificate } from '../testing/certificate.ts';
 import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
 import { openPlaces } from './place.ts';
 
@@ -423,4 +425,12 @@ test('one sync runs at a time, and a refused sign-in says what helps', async () 
     refused: ['me@quill.example'],
   });
   expect(app.store.getAll('email').map(({ accountEmail }) => accountEmail)).toEqual(['me@quill.example', 'second@quill.example']);
+});
+
+test('a mailbox whose certificate has ended is the user’s to mend, as one that refuses the sign-in is', async () => {
+  const server = createTlsServer(endedCertificate()).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  await app.saveConfig({ imapPort: (server.address() as AddressInfo).port });
+  expect(await sync()).toMatchObject({ ok: false, error: expect.stringContaining('not valid today'), refused: ['me@quill.example'] });
+  server.close();
 });

@@ -31,14 +31,17 @@ export function trustedCertificate(): Certificate {
   return (made ??= makeCertificate());
 }
 
-function makeCertificate(): Certificate {
+/** One that ended years ago. */
+export const endedCertificate = (): Certificate => makeCertificate(2021);
+
+function makeCertificate(until = 2100): Certificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'prime256v1' });
   const content = sequence(
     der(0xa0, der(0x02, [2])),
     der(0x02, [1]),
     ecdsaWithSha256,
     commonName,
-    sequence(time(2020), time(2100)),
+    sequence(time(2020), time(until)),
     commonName,
     publicKey.export({ type: 'spki', format: 'der' }),
     der(0xa3, extensions),
