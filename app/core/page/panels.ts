@@ -20,7 +20,10 @@ export interface Panel {
   open(place: HTMLElement, again?: boolean): unknown;
   /** It needs no feature's second half, and shows before that is there. */
   early?: boolean;
-  /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
+  /**
+   * The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. So it is
+   * on a new day, also with an empty list: for figures up to today that no single write should have worked out anew.
+   */
   tables?: string[];
   refresh?(place: HTMLElement, changed: Set<string>): unknown;
   /** Whether anything on a page without `tables`, which follows changes by itself, is among those that changed. */

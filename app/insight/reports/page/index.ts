@@ -9,6 +9,7 @@ panel({
   label: 'Analysis',
   icon: 'chart',
   also: 'email analytics statistics opens clicks campaign results inbox health',
+  tables: [],
   open: async (place) => (await import('./analysis/analysis.ts')).openAnalysis(place),
 });
 
@@ -16,5 +17,6 @@ panel({
   key: 'reports',
   label: 'Reports',
   icon: 'table',
+  tables: [],
   open: async (place) => (await import('./screen/reports.ts')).openReports(place),
 });

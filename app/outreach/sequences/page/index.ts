@@ -10,7 +10,7 @@ panel({
   tables: ['scheduled_email'],
   open: (place) => on._schedPanelOpen(place),
 });
-panel({ key: 'followups', label: 'Follow-ups', icon: 'calendarday', open: (place) => on._followupsOpen(place) });
+panel({ key: 'followups', label: 'Follow-ups', icon: 'calendarday', tables: [], open: (place) => on._followupsOpen(place) });
 panel({ key: 'test', label: 'Test a template', icon: 'flask', open: (place) => on._testOpen(place) });
 
 settingsCard({

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import type { Deliverability, SequenceRow } from '../../shared/analysis.ts';
+import { refreshPanel, showPanel } from '#core/page/panels.ts';
+import { expose } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { sendAnalytics, type Deliverability, type SequenceRow } from '../../shared/analysis.ts';
+import '../index.ts';
 import { drawHead, drawHealth } from './draw.ts';
 import { _epSeqToggle, drawSequences } from './report.ts';
 
@@ -32,4 +36,16 @@ test('a key under another name than the usual ones is no fault to mend, as a mis
   const dns = { domain: 'kranz.example', freebie: false, mx: null, spf: missing, dkim: { ...missing, found: [] }, dmarc: null };
   document.body.innerHTML = drawHealth({ dns, findings: [], sending: { domains: [] } } as unknown as Deliverability).text;
   expect([...document.querySelectorAll('.dlv-chip')].map(({ textContent }) => textContent)).toEqual(['SPF · Fix', 'DKIM · Watch']);
+});
+
+test('the window moves on with the day, and not with each write', async () => {
+  const { asked } = serve({});
+  const reads = (): number => asked.filter(({ path }) => path === sendAnalytics.path).length;
+  openFrame();
+  expose({ _trackListRender: async () => {}, zvChart: { tips: () => {} } as never });
+  await showPanel('analysis');
+  await refreshPanel(new Set(['email_send']));
+  expect(reads()).toBe(1);
+  await refreshPanel(new Set(['*']));
+  expect(reads()).toBe(2);
 });
