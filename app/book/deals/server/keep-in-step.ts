@@ -5,14 +5,14 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { spelledBusinessType } from '../shared/business-type.ts';
 import { clean } from '../shared/close-reason.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { historyOf, isClosing, isWon, spelledStage, stageName } from '../shared/stages.ts';
+import { historyOf, isClosing, isWon, spelledStage, staysClosed } from '../shared/stages.ts';
 
 /** A closed deal keeps its stage, by whatever route it is written. The same stage sent again is no change. */
 function keepClosed(deal: Opportunity, before: Opportunity): void {
   if (!isClosing(before.stage) || deal.stage === before.stage) return;
   const [was, sent] = [before, deal].map(({ stage }) => comparable(stage).replaceAll(' ', ''));
   if (was === sent) return void Object.assign(deal, { stage: before.stage });
-  throw new Refusal(`${stageName(before)} deals can’t be reopened. Delete the record if it was a mistake.`, { locked: true });
+  throw new Refusal(staysClosed(before), { locked: true });
 }
 
 /** Whoever moves a deal, by whatever way: when its stage began and how it came there are noted, unless the writer did that. */

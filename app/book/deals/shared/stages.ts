@@ -59,6 +59,10 @@ export function closesDeal(type: string, field: string, from: unknown, to: unkno
   return type === 'opportunity' && field === 'stage' && isClosing(to) && !isClosing(from);
 }
 
+/** Why a closed deal keeps its stage. */
+export const staysClosed = (deal: { stage?: unknown }): string =>
+  `${stageName(deal)} deals can’t be reopened. Delete the record if it was a mistake.`;
+
 /** A stage as the list spells it, however it was typed; one of another system's stays as it is. */
 export function spelledStage(given: unknown): string {
   const [typed, named] = [String(given ?? '').trim(), _oppStageOf(given)];

@@ -34,4 +34,13 @@ test('a deal stands where it was dropped while that is being saved, and goes bac
     await expect.poll(column).toBe(stage);
     expect(place.querySelector('.deal-card')?.ariaBusy).toBeNull();
   }
+  // A closed deal offers no stage, for it would refuse each.
+  const ways = async (stage: string): Promise<number> => {
+    answers['/api/opportunities'] = { ok: true, opps: [{ ...deal, stage }] };
+    await openBoard(place);
+    await expect.poll(column).toBe(stage);
+    on._pipeMenu(place.querySelector('.deal-card')!, 'o1');
+    return document.querySelectorAll('.menu:popover-open button').length;
+  };
+  expect([await ways('Qualified'), await ways('Closed Won')]).toEqual([8, 1]);
 });

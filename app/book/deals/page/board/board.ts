@@ -7,6 +7,7 @@ import {
   chip,
   figure,
   iconButton,
+  type MenuEntry,
   openList,
   openMenu,
   pageHead,
@@ -244,12 +245,10 @@ async function moveTo(id: string, stage: string): Promise<void> {
 /** The way to move a deal without dragging it. */
 export function _pipeMenu(anchor: Element, id: string): void {
   const deal = _pipeAllOpps.find((one) => one.id === id);
-  const moves = OPP_STAGES.map((stage) => ({ label: stage, on: stage === stageName(deal ?? {}), run: () => moveTo(id, stage) }));
-  openMenu(
-    anchor,
-    [{ label: 'Open the deal', icon: 'handshake', run: () => on.drillIntoOppDetail(id) }, 'line', { heading: 'Move to' }, ...moves],
-    deal?.name,
-  );
+  const [now, isOver] = [stageName(deal ?? {}), isClosing(deal?.stage)];
+  const moves = OPP_STAGES.map((stage) => ({ label: stage, on: stage === now, run: () => moveTo(id, stage) }));
+  const ways: MenuEntry[] = isOver ? [{ heading: `${now} deals can’t be moved` }] : [{ heading: 'Move to' }, ...moves];
+  openMenu(anchor, [{ label: 'Open the deal', icon: 'handshake', run: () => on.drillIntoOppDetail(id) }, 'line', ...ways], deal?.name);
 }
 
 export function _pipeDragStart(drag: DragEvent, id: string): void {

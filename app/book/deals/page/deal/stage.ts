@@ -13,7 +13,7 @@ import { _oppReasonFields } from '../../shared/close-reason.ts';
 import { beganAt } from '../../shared/closed-at.ts';
 import { updateDeal, type Updated } from '../../shared/deal-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import { _closedDayOf, historyOf, isClosing, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
+import { _closedDayOf, historyOf, isClosing, isWon, OPP_STAGES, stageName, staysClosed } from '../../shared/stages.ts';
 import { _oppReasonAsk } from './close-reason.ts';
 import { openDeal } from './open-deal.ts';
 
@@ -55,12 +55,7 @@ export async function _oppMove(oppId: string, stage: string): Promise<boolean> {
 export async function _oppSetStage(stage: string): Promise<void> {
   const deal = openDeal();
   if (!deal || stage === stageName(deal)) return;
-  if (isClosing(deal.stage))
-    return void showToast({
-      kind: 'info',
-      title: 'Locked',
-      msg: `${stageName(deal)} deals can’t be reopened. Delete the record if it was a mistake.`,
-    });
+  if (isClosing(deal.stage)) return void showToast({ kind: 'info', title: 'Locked', msg: staysClosed(deal) });
   await _oppMove(deal.id, stage);
 }
 

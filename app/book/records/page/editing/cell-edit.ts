@@ -3,7 +3,7 @@ import { meantFor } from '#core/page/meant-for.ts';
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
-import { closesDeal, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { closesDeal, isClosing, OPP_STAGES, staysClosed } from '#book/deals/shared/stages.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { saveField } from '../../shared/record-routes.ts';
@@ -81,6 +81,8 @@ export function editCell(cell: HTMLElement, type: string, entityId: string, fiel
   const raw = cell.dataset['raw'] ?? cell.textContent.trim();
   const kind = _edtDef(type)?.fieldTypes?.[field];
   if (kind && isRefType(kind)) return on._refPick(type, entityId, field, kind, raw);
+  if (type === 'opportunity' && field === 'stage' && isClosing(raw))
+    return void showToast({ kind: 'info', title: 'Locked', msg: staysClosed({ stage: raw }) });
   const edit: CellEdit = { cell, type, entityId, field, html: cell.innerHTML, raw };
   _activeCellEdit = edit;
   cell.classList.add('is-edit');
