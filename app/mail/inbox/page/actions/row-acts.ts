@@ -7,7 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
-import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
+import { nameAtSite, writtenAtSite } from '#book/companies/shared/named-by-site.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -17,7 +17,7 @@ import { assignFolder, type Learn, muteSender } from '../../shared/senders.ts';
 import { partyAddress } from '../../shared/sort-key.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgThreadHash, heldMessage } from '../conversation/context.ts';
-import { _zvMsgPersonOf, accountOfDomain, partsOfPerson } from '../conversation/identity.ts';
+import { _zvMsgPersonOf, accountOfDomain, isOwnDomain, partsOfPerson } from '../conversation/identity.ts';
 import { _inboxCtxIds, clearSelection } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxGroupPick, _zvGroupPop } from './folders.ts';
@@ -108,9 +108,19 @@ export async function snoozeRows(ids: readonly string[], days: number): Promise<
 /** The domain of whom a row is with, also where the newest mail is the user's own. */
 export const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
 
-/** What a domain's firm is called by the names and signatures of its mail. */
-export const firmIn = (messages: readonly InboxMessage[], domain: string): string =>
-  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from?.replace(/"|<[^>]*>/g, ''), bodyText || body]));
+/** Where a mail may say what its writer's firm is called: the names and signatures. */
+const signedIn = (messages: readonly InboxMessage[]): (string | undefined)[] =>
+  messages.flatMap(({ from, bodyText, body }) => [from?.replace(/"|<[^>]*>/g, ''), bodyText || body]);
+
+/** What a domain's firm is called by its mail, or else after its site. */
+export const firmIn = (messages: readonly InboxMessage[], domain: string): string => nameAtSite(domain, ...signedIn(messages));
+
+/** What the firm of somebody in copy is called by the colleagues who wrote; empty where none did, or none says so. */
+export function firmBeside(email: string, messages: readonly InboxMessage[]): string {
+  const domain = domainOf(email);
+  const isFirm = domain !== '' && !isFreeMail(domain) && !isOwnDomain(domain);
+  return isFirm ? writtenAtSite(domain, ...signedIn(messages.filter((message) => partyDomain(message) === domain))) : '';
+}
 
 /** Opens the form of a new contact for the sender. */
 export async function _zvCtxContactOf(id: string): Promise<void> {

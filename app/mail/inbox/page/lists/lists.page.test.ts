@@ -341,7 +341,7 @@ describe('a bucket', () => {
     onTestFinished(() => void Object.assign(answers, { '/api/inbox': all, '/api/inbox/company': own }));
     const unmatched = { ...marsvik, key: '__unmatched__', companyId: '', name: 'Unmatched' };
     answers['/api/inbox'] = { ...all, buckets: [unmatched, marsvik] };
-    const asks = mail('asks', 20, { companyId: '', from: 'ines@quay.example' });
+    const asks = mail('asks', 20, { companyId: '', from: 'ines@quay.example', body: 'Two, please.\nInes\nQuay Fish Works' });
     const other = mail('other', 19, { companyId: '', from: 'paul@fair.example' });
     answers['/api/inbox/company'] = () => {
       const key = asked.at(-1)!.query.get('companyId');
@@ -355,6 +355,9 @@ describe('a bucket', () => {
     };
     await on._inboxShowBucket('__unmatched__');
     await expect.poll(() => on._inboxOpenMsgObj?.id).toBe('asks');
+    await on._inboxAddContact('paul@quay.example', 'Paul', '');
+    // Whoever is in copy works where the sender does, and their signature says what that is called.
+    expect(asked.map(({ body }) => body)).toContainEqual(expect.objectContaining({ email: 'paul@quay.example', company: 'Quay Fish Works' }));
     await on._inboxAddContact('ines@quay.example', 'Ines', '');
     await expect.poll(() => [on._inboxCurKey, on._inboxOpenMsgObj?.id]).toEqual(['c1', 'asks']);
   });

@@ -16,6 +16,7 @@ import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact, readMessage } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
+import { firmBeside } from '../actions/row-acts.ts';
 import { accountBeside, messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, personName, type ThreadPerson } from '../conversation/people.ts';
@@ -151,7 +152,8 @@ export async function _inboxAddContact(
 ): Promise<boolean> {
   if (pressed) pressed.disabled = true;
   const readId = inbox._inboxCurKey === unmatchedKey && messagesOf(inbox._inboxCurThreadHash).at(-1)?.id;
-  const answer = await ask(addContact, { email, name, companyId, jobTitle, mode: on._zvUiMode() });
+  const firm = firmBeside(email, messagesOf(inbox._inboxCurThreadHash));
+  const answer = await ask(addContact, { email, name, companyId, jobTitle, company: firm, mode: on._zvUiMode() });
   if (!answer.ok) {
     if (pressed) pressed.disabled = false;
     on.showToast({ kind: 'error', title: 'Could not add the contact', msg: answer.error });

@@ -7,6 +7,7 @@ import { addContact } from '../../shared/routes.ts';
 import { _inboxAddrsIn, _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
 import { _mailDirOf, timeOf } from '../../shared/turns/threads.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
+import { firmBeside } from '../actions/row-acts.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
 import { _msgDisplayName, _zvMsgPersonOf, _zvOrgOfDomain, accountOfDomain, isOwnDomain, ownAddresses } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
@@ -84,11 +85,11 @@ export function _msgvCompanyId(hash: string = inbox._inboxCurThreadHash): string
 }
 
 /** Makes a contact of every recipient who is none yet. One who can't be filed is tried again the next time. */
-export async function fileNewPeople(recipients: readonly Recipient[]): Promise<void> {
+export async function fileNewPeople(recipients: readonly Recipient[], hash: string): Promise<void> {
   for (const person of recipients) {
     const { email, name, companyId, known } = person;
     if (known || ownAddresses().includes(email)) continue;
-    const answer = await ask(addContact, { email, name, companyId });
+    const answer = await ask(addContact, { email, name, companyId, company: firmBeside(email, messagesOf(hash)) });
     if (!answer.ok) continue;
     person.known = true;
     delete inbox._zvPeopleInfoAt[email];

@@ -99,7 +99,7 @@ export function _msgvReloadSoon(hash: string, ms: number): void {
 }
 
 export function _msgvFileNewPeople(hash: string): Promise<void> {
-  return fileNewPeople([..._msgvToList(hash)]);
+  return fileNewPeople([..._msgvToList(hash)], hash);
 }
 
 const reloadMs = 1200;
