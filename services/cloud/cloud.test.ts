@@ -112,3 +112,12 @@ test('one place can’t have codes mailed to the whole world', async () => {
   expect(answers.filter(({ ok }) => ok)).toHaveLength(100);
   expect(world.smtp.deliveries).toHaveLength(100);
 });
+
+test('the log tells why a mail was refused, and not whom it was for', async () => {
+  await using world = await startWorld([], [], { services: [notes] });
+  const written = vi.spyOn(console, 'log').mockImplementation(() => {});
+  world.cloud.log('[rooms] a mail was not sent: 550 5.1.1 <Ann.O’Lee+zones@quill.example>: unknown; node_modules/@scope/one.js:2');
+  expect(written.mock.lastCall).toEqual([
+    '[rooms] a mail was not sent: 550 5.1.1 <…@quill.example>: unknown; node_modules/@scope/one.js:2',
+  ]);
+});

@@ -30,6 +30,9 @@ export interface CloudSettings {
 
 const longestAnswerMs = 20_000;
 
+/** A mail server that refuses a mail quotes whom it was for. The log keeps the domain, which tells the host where to ask. */
+const withoutPeople = (line: string): string => line.replace(/[\p{L}\p{N}._%+'’-]+(?=@[\p{L}\p{N}.-]+\.\p{L}{2})/gu, '…');
+
 const pages = join(import.meta.dirname, '../../dist/pages');
 
 /** The pages as they are now: the next build, which empties their folder first, is for the next start. */
@@ -63,7 +66,8 @@ async function endOnceAnswered(server: Server): Promise<void> {
 }
 
 export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
-  const { file, port, host = '127.0.0.1', from: sender = 'zovira <zovira@localhost>', log = (line) => console.log(line) } = settings;
+  const { file, port, host = '127.0.0.1', from: sender = 'zovira <zovira@localhost>', log: write = (line) => console.log(line) } = settings;
+  const log = (line: string): void => write(withoutPeople(line));
   const server = createServer({ keepAliveTimeout }).on('clientError', refuseBroken).listen(port, host);
   await once(server, 'listening');
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });

@@ -357,7 +357,9 @@ describe('a bucket', () => {
     await expect.poll(() => on._inboxOpenMsgObj?.id).toBe('asks');
     await on._inboxAddContact('paul@quay.example', 'Paul', '');
     // Whoever is in copy works where the sender does, and their signature says what that is called.
-    expect(asked.map(({ body }) => body)).toContainEqual(expect.objectContaining({ email: 'paul@quay.example', company: 'Quay Fish Works' }));
+    expect(asked.map(({ body }) => body)).toContainEqual(
+      expect.objectContaining({ email: 'paul@quay.example', company: 'Quay Fish Works' }),
+    );
     await on._inboxAddContact('ines@quay.example', 'Ines', '');
     await expect.poll(() => [on._inboxCurKey, on._inboxOpenMsgObj?.id]).toEqual(['c1', 'asks']);
   });
