@@ -17,7 +17,8 @@ import { _inboxCtxIds } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
-import { _zvCtxMsgById, _zvCtxMsgFetch, firmIn, partyDomain } from './row-acts.ts';
+import { firmIn, partyDomain } from '../conversation/firm.ts';
+import { _zvCtxMsgById, _zvCtxMsgFetch } from './row-acts.ts';
 import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
 import { below, closePopover, isTicked, openPopover } from './popover.ts';
 

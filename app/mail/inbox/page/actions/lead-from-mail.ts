@@ -5,7 +5,8 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _zvMsgPersonOf, accountNameOfDomain, ownAddresses, partsOfPerson } from '../conversation/identity.ts';
-import { _zvCtxMsgById, firmIn } from './row-acts.ts';
+import { firmIn } from '../conversation/firm.ts';
+import { _zvCtxMsgById } from './row-acts.ts';
 
 export interface LeadPerson {
   email: string;

@@ -7,17 +7,16 @@ import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
-import { nameAtSite, writtenAtSite } from '#book/companies/shared/named-by-site.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { readMessage } from '../../shared/routes.ts';
 import { assignFolder, type Learn, muteSender } from '../../shared/senders.ts';
-import { partyAddress } from '../../shared/sort-key.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgThreadHash, heldMessage } from '../conversation/context.ts';
-import { _zvMsgPersonOf, accountOfDomain, isOwnDomain, partsOfPerson } from '../conversation/identity.ts';
+import { partyDomain } from '../conversation/firm.ts';
+import { _zvMsgPersonOf, accountOfDomain, partsOfPerson } from '../conversation/identity.ts';
 import { _inboxCtxIds, clearSelection } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxGroupPick, _zvGroupPop } from './folders.ts';
@@ -103,23 +102,6 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
 /** Snoozes each of several picked rows; the first that can't be says why, and ends it. */
 export async function snoozeRows(ids: readonly string[], days: number): Promise<void> {
   for (const id of ids) if (!(await _zvRowSnooze(id, days))) return;
-}
-
-/** The domain of whom a row is with, also where the newest mail is the user's own. */
-export const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
-
-/** Where a mail may say what its writer's firm is called: the names and signatures. */
-const signedIn = (messages: readonly InboxMessage[]): (string | undefined)[] =>
-  messages.flatMap(({ from, bodyText, body }) => [from?.replace(/"|<[^>]*>/g, ''), bodyText || body]);
-
-/** What a domain's firm is called by its mail, or else after its site. */
-export const firmIn = (messages: readonly InboxMessage[], domain: string): string => nameAtSite(domain, ...signedIn(messages));
-
-/** What the firm of somebody in copy is called by the colleagues who wrote; empty where none did, or none says so. */
-export function firmBeside(email: string, messages: readonly InboxMessage[]): string {
-  const domain = domainOf(email);
-  const isFirm = domain !== '' && !isFreeMail(domain) && !isOwnDomain(domain);
-  return isFirm ? writtenAtSite(domain, ...signedIn(messages.filter((message) => partyDomain(message) === domain))) : '';
 }
 
 /** Opens the form of a new contact for the sender. */

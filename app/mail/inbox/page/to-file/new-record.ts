@@ -11,7 +11,8 @@ import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { tagDomain } from '../../shared/to-file.ts';
-import { _zvCtxMsgFetch, firmIn } from '../actions/row-acts.ts';
+import { _zvCtxMsgFetch } from '../actions/row-acts.ts';
+import { firmIn } from '../conversation/firm.ts';
 import { _etDomainRecPrime } from '../conversation/domain-records.ts';
 import { _zvInbAToFileReload, latestFrom } from './page.ts';
 
