@@ -5,7 +5,7 @@ import { merge } from '#book/proposals/shared/quote-merge.ts';
 import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { byConsole, type Delta, type ReaderEnvelope, type ReaderOperations, type RoomState } from '#zones/hub/shared/operations.ts';
-import { isShownTo, type Block } from '#zones/hub/shared/blocks.ts';
+import { blocksFor } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, type Reader } from './gate.ts';
@@ -71,12 +71,11 @@ export function conversationOf(cloud: Cloud, room: Room): Pick<RoomState, 'comme
   };
 }
 
-/** The page as its reader may know it. A section for others stays as an empty place, for the page reads what it is made of from them all. */
+/** The page as its reader may know it. */
 function payloadFor(cloud: Cloud, { room, ref, viewer, isOwner }: Reader): ZonePayload {
   const payload = { ...payloadOf(cloud, room), viewers: viewer ? { [ref]: viewer } : {} };
   if (isOwner || !payload.blocks) return payload;
-  const isTheirs = ({ kind, audIds, aud }: Block): boolean => isShownTo({ kind, audIds, aud }, viewer?.id, ref);
-  return { ...payload, blocks: payload.blocks.map((block) => (isTheirs(block) ? block : { kind: block.kind, hidden: true })) };
+  return { ...payload, blocks: blocksFor(payload.blocks, viewer?.id, ref) };
 }
 
 function read(poll: Poll, cloud: Cloud, reader: Reader): RoomState {

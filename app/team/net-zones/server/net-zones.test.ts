@@ -47,8 +47,12 @@ async function connected({ installs }: World<typeof people>): Promise<{ id: stri
   const [ann, ben, cy] = installs;
   await hear(ann, ben, cy);
   await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
-  const page = { title: 'The cold room', logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }] };
-  const contacts = [{ id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example' }];
+  const blocks = [{}, { audIds: ['Cont-1'] }, { audIds: ['Cont-2'] }].map((more, at) => ({ kind: 'text', body: `Words ${at}`, ...more }));
+  const page = { title: 'The cold room', logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }], blocks };
+  const contacts = [
+    { id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example' },
+    { id: 'Cont-2', name: 'Ben', email: benAt },
+  ];
   const hosted = await askSelf(ann, publishZone, { entityId: 'Comp-1', contacts, ...page });
   const [ref = ''] = Object.keys(ann.store.get('prospect_room', hosted.id)?.content?.viewers ?? {});
   const { id } = (await askSelf(ann, connectZone, { srcRecId: hosted.id, partners: [{ email: benAt }, { email: cyAt }] })).zone;
@@ -105,6 +109,8 @@ test('an allowed computer gets the page with its pictures and without the hosted
   expect(payload).toMatchObject({ title: 'The cold room', logoMine: logo });
   expect(copyOf(ben, id).payload?.viewers).not.toHaveProperty(hosted.ref);
   expect(JSON.stringify(copyOf(ben, id).payload?.viewers)).not.toContain('elin');
+  // Ben has the sections for all and for himself, and none that is for Elin.
+  expect(JSON.stringify(copyOf(ben, id).payload?.blocks).match(/Words \d/g)).toEqual(['Words 0', 'Words 2']);
   expect(await ben.api(netZoneFn, { zoneId: id, op: 'roomGet', have: publishedAt })).toMatchObject({ payloadUnchanged: true });
 
   const tick = { zoneId: id, op: 'roomDelta', kind: 'task', done: true };

@@ -1,6 +1,7 @@
 // Builds the owner's page and sends it, whole the first time and after that only what a partner lacks.
 import type { App } from '#core/server/app.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { blocksFor } from '#zones/hub/shared/blocks.ts';
 import { canonIn } from '#zones/hub/shared/media.ts';
 import type { Viewers, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -39,12 +40,14 @@ export async function buildPage(app: App, { content }: Pick<Zone, 'content'>): P
   };
 }
 
-/** The page without the readers who are not on this zone. */
-function forPartners(zone: NetZone): ZonePayload {
-  const refs = everyoneOf(zone).map(refOf);
+/** The page without the readers who are not on this zone, and without the sections that are for others. */
+function forPartner(zone: NetZone, address: string): ZonePayload {
+  const [refs, own] = [everyoneOf(zone).map(refOf), refOf(address)];
+  const { viewers = {}, blocks } = zone.payload ?? {};
   return {
     ...zone.payload,
-    viewers: Object.fromEntries(Object.entries(zone.payload?.viewers ?? {}).filter(([ref]) => refs.includes(ref))),
+    viewers: Object.fromEntries(Object.entries(viewers).filter(([ref]) => refs.includes(ref))),
+    ...(blocks && { blocks: blocksFor(blocks, viewers[own]?.id, own) }),
   };
 }
 
@@ -54,7 +57,7 @@ export async function sendPage(engine: Engine, zone: NetZone, address: string, f
   const member = memberOf(zone, address);
   const isFresh = force || !member?.sentPub;
   const theirs = isFresh ? {} : (member?.pics ?? {});
-  const payload = forPartners(zone);
+  const payload = forPartner(zone, address);
   const hashes = picsIn(payload);
   const lacking = hashes.filter((hash) => !theirs[hash]);
   const isSent = await engine.send(zone, address, 'netzone_page', {

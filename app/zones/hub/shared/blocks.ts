@@ -106,7 +106,7 @@ export interface Block {
   /** Blocks that name the same tab share it. */
   tab?: string;
   col?: 'side' | '';
-  /** The readers who see it, by their `Viewer.id`; everyone when empty. The rooms service sends it to nobody else. */
+  /** The readers who see it, by their `Viewer.id`; everyone when empty. It is sent to nobody else. */
   audIds?: string[];
   /** The same, as older payloads carry it. */
   aud?: string[];
@@ -201,6 +201,15 @@ export function hasAudience({ audIds, aud }: Block): boolean {
 export function isShownTo(block: Block, ...ids: (string | undefined)[]): boolean {
   const { audIds, aud = [] } = block;
   return isShownToday(block) && (!hasAudience(block) || (audIds?.length ? audIds : aud).some((id) => ids.includes(id)));
+}
+
+/**
+ * The blocks as one reader may know them, also those of another day. One for others stays as an empty place, for the page reads
+ * what it is made of from them all.
+ */
+export function blocksFor(blocks: readonly Block[], ...ids: (string | undefined)[]): Block[] {
+  const isTheirs = ({ kind, audIds, aud }: Block): boolean => isShownTo({ kind, audIds, aud }, ...ids);
+  return blocks.map((block) => (isTheirs(block) ? block : { kind: block.kind, hidden: true }));
 }
 
 /** What a block is, whom it is for, and what it only points at; all else is what it says. */
