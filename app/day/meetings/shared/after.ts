@@ -86,6 +86,8 @@ export interface AfterView {
   opps: { id: string; name: string; stage: string; amount: string | number; closeDate: string; nextStep: string }[];
   pricingDocs: { id: string; name: string }[];
   pricingLines: string[];
+  /** The words of its notes. */
+  noted: string[];
   stages: readonly string[];
   /** Null for a meeting that was not read yet. */
   plan: Plan | null;

@@ -210,6 +210,16 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
 
+test('without an AI and a transcript, the note on a meeting is shown, and its tasks are offered', async () => {
+  const app = await startMeeting();
+  await app.store.patch('activity', 'a', { transcriptId: '' });
+  await app.store.put('note', { id: 'n1', activityId: 'a', text: 'They like it. Send the certificates tomorrow.' });
+  expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
+    noted: ['They like it. Send the certificates tomorrow.'],
+    plan: { recap: '', ourSteps: [], suggestions: [{ title: 'Send the certificates tomorrow', due: inDays(1) }] },
+  });
+});
+
 test('a meeting that was read before its transcript came, or before a note was written, is read anew', async () => {
   const app = await startMeeting();
   const seen = async (transcriptId: string): Promise<unknown> => {

@@ -15,7 +15,7 @@ import type { AfterView, Apply, DealUpdated, HeldMeeting, Plan, SavedRead, TaskM
 import { accountOf, gone } from '../log/log.ts';
 import { ownMeetingsBetween } from '../log/meetings-between.ts';
 import { aiPlan } from './ai-plan.ts';
-import { gather, type Context } from './context.ts';
+import { gather, notedOn, type Context } from './context.ts';
 import { fallbackPlan } from './fallback.ts';
 import { dealFields, dealValue } from './plan.ts';
 import { emailHtml, pricingLines } from './thanks.ts';
@@ -39,7 +39,8 @@ function filled(plan: Plan, own: Plan): Plan {
   };
 }
 
-function viewOf({ meeting, company, to, others, opps, opp, pricingDocs, isMixed }: Context, saved: SavedRead | undefined): AfterView {
+function viewOf(context: Context, saved: SavedRead | undefined): AfterView {
+  const { meeting, company, to, others, opps, opp, pricingDocs, isMixed } = context;
   const { id, subject = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
   const prices = pricingLines(opp);
   const offered = opps.slice(0, most.deals);
@@ -60,6 +61,7 @@ function viewOf({ meeting, company, to, others, opps, opp, pricingDocs, isMixed 
     })),
     pricingDocs,
     pricingLines: prices,
+    noted: notedOn(context).map(({ text }) => text),
     stages: OPP_STAGES,
     plan: plan && { ...plan, pricing: { ...plan.pricing, send: plan.pricing.send && !isMixed } },
     via,

@@ -12,7 +12,7 @@ import { categoryOf } from '#book/documents/shared/document-category.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import type { Note } from '#book/notes/shared/note.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -39,6 +39,14 @@ export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | '
   /** People of several companies were there: what one pays is no news for the others. */
   isMixed: boolean;
   now: number;
+}
+
+/** What was noted on a meeting, with when. */
+export function notedOn({ notes: noted, now }: Pick<Context, 'notes' | 'now'>): { text: string; written: Date }[] {
+  return noted.flatMap((note) => {
+    const text = textOf(note).trim();
+    return text ? { text, written: new Date(note.createdAt || now) } : [];
+  });
 }
 
 const most = { others: 30, documents: 10 };

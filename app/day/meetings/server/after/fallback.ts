@@ -1,9 +1,10 @@
 /** What came of a meeting as its transcript tells it, without an AI. */
+import { _notesDetectTasks, taskDay } from '#book/notes/shared/detect-tasks.ts';
 import { leavesPriceOut } from '#book/notes/shared/evaluation.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { greetingTo, type Plan } from '../../shared/after.ts';
-import type { Context } from './context.ts';
+import { notedOn, type Context } from './context.ts';
 import { clean, normalizePlan } from './plan.ts';
 
 const PRICE_WORDS =
@@ -25,7 +26,19 @@ function unlabelled(item: string): string {
   return /^[^:]{1,59}:\s+(\S.*)$/s.exec(item)?.[1] ?? item;
 }
 
-export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: Context): Plan {
+/** The tasks that notes tell of are offered: nobody said that they were agreed. */
+function suggestionsFrom(context: Context): Plan['suggestions'] {
+  return notedOn(context).flatMap(({ text, written }) =>
+    _notesDetectTasks(text).map((task) => ({
+      title: task.subject,
+      why: 'From a note',
+      due: taskDay(task, written, new Date(context.now)),
+    })),
+  );
+}
+
+export function fallbackPlan(context: Context): Plan {
+  const { meeting, transcript, txNote, company, to, now } = context;
   const note: Partial<Note> = txNote ?? {};
   const steps = (...lists: unknown[]): string[] => [...new Set(lists.flatMap(items).map(unlabelled))];
   const ours = steps(transcript?.next_steps, transcript?.commitments, note.aiNextSteps);
@@ -57,6 +70,7 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
       pricing: pricing && 'As discussed, I’ve included our pricing below/attached — happy to walk through it.',
       closing: 'Let me know if I missed anything.',
     },
+    suggestions: suggestionsFrom(context),
   };
   return normalizePlan(plan, now);
 }

@@ -66,9 +66,13 @@ function readOf(d: AfterView, read: Plan): Html {
   const { recap, plan, ourSteps, theirSteps, pricing } = read;
   const held = [meetingWhen(d.meeting.when), d.company?.name].filter(Boolean).join(' · ');
   const again = kit.chip('Read it again', call('_zvsAmRead'));
-  if (isBlank(d, read))
+  if (isBlank(d, read)) {
+    const ways = html`${kit.chip('Add a note', call('_zvMeetingNote', d.meeting.id))}${again}`;
+    const tasks = read.suggestions.length ? ' The tasks in it are offered in the next step.' : '';
     return html`<p class="wiz-beside muted">${held}</p>
-      <p class="wiz-beside">Nothing was written about this meeting. Note what happened, then read it again. ${kit.chip('Add a note', call('_zvMeetingNote', d.meeting.id))}${again}</p>`;
+      ${d.noted.length > 0 && html`${kit.lbl('What was noted')}${d.noted.map((text) => html`<p class="wiz-noted">${text}</p>`)}`}
+      <p class="wiz-beside">${d.noted.length ? `No AI is set up to read more out of it.${tasks}` : 'Nothing was written about this meeting. Note what happened, then read it again.'} ${ways}</p>`;
+  }
   const priced = pricing.send ? ' They’re expecting it — it goes in the thank-you.' : '';
   return html`<p class="wiz-beside muted">${held} · read ${on._zvSigAgo(d.at)} from ${sourceOf(d)} ${again}</p>
     ${recap && html`<p>${recap}</p>`}

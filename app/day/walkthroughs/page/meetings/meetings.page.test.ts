@@ -10,6 +10,7 @@ const read = {
   others: [],
   opps: [{ id: 'o1', name: 'Loggers', stage: 'Negotiation', amount: '', closeDate: '', nextStep: '' }],
   pricingDocs: [],
+  noted: [],
   stages: ['Negotiation', 'Closed Won'],
   plan: {
     recap: 'They signed.',
@@ -108,11 +109,16 @@ test('Enter in the search for somebody else doesn’t lead back to the prep befo
   expect(document.querySelector('#zvsMpQ')).not.toBeNull();
 });
 
-test('a meeting of which nothing was written offers a note', async () => {
-  answers['GET /api/meetings/after'] = { ...read, via: 'transcript', aiError: '', plan: { ...read.plan, recap: '' } };
+test('a meeting of which nothing was written offers a note, and shows it without an AI', async () => {
+  const blank = { ...read, via: 'transcript', aiError: '', plan: { ...read.plan, recap: '' } };
+  answers['GET /api/meetings/after'] = blank;
   await on._zvOpenAfterMeeting('m1');
   await expect.poll(() => document.body.textContent).toContain('Nothing was written about this meeting.');
   expect(document.querySelector('#zvStartStage')!.textContent).not.toMatch(/read .* from|Nothing said/);
+  answers['GET /api/meetings/after'] = { ...blank, noted: ['They like it.'] };
+  await on._zvOpenAfterMeeting('m1');
+  await expect.poll(() => document.body.textContent).toContain('They like it.');
+  expect(document.body.textContent).not.toContain('Nothing was written about this meeting.');
   answers['GET /api/meetings/after'] = read;
   await on._zvOpenAfterMeeting('m1');
   await expect.poll(() => document.body.textContent).not.toContain('Nothing was written about this meeting.');
