@@ -8,7 +8,7 @@ const forWhom = '(?:(?: +(?:for|with|at|of|named|called)|:) +(.+))?';
 /** Each names an action or a walkthrough; the name that follows is whom or what it is for. */
 const things: readonly (readonly [act: string, noun: string])[] = [
   ['home_zone', 'rudi zadu'],
-  ['prospect_zone', '(?:prospect|customer|deal|client) (?:zone|page)'],
+  ['prospect_zone', 'zone|(?:prospect|customer|deal|client) (?:zone|page)'],
   ['seller_page', "seller(?:'s)? (?:page|zone)"],
   ['open_house', 'open house'],
   ['showing_day', 'showing(?:s| day| tour)'],

@@ -56,6 +56,7 @@ describe('a typed request', () => {
     ['bring up Marsvik Seafood', { view: 'search', term: 'Marsvik Seafood' }],
     ['bring up company Marsvik', { view: 'search', term: 'Marsvik', type: 'company' }],
     ['update Dana Castell', { view: 'search', term: 'Dana Castell', update: {} }],
+    ['create a zone for Marsvik Seafood', { view: 'act', act: 'prospect_zone', who: 'Marsvik Seafood' }],
     ['update the Marsvik roof price to 1.04M', { view: 'search', term: 'Marsvik roof', update: { field: 'price', value: '1.04M' } }],
     ['change Dana’s phone number to 555 0199', { view: 'search', term: 'Dana', update: { field: 'phone number', value: '555 0199' } }],
     [
