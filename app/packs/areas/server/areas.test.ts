@@ -152,3 +152,12 @@ test('free pictures of the place are offered, and those that are picked are file
   // Bytes that are no picture give no cover, and nothing fails.
   expect(await app.use(homeAreas)._areaCoverOpts(app.store.get('area', 'up')!)).toEqual({ photo: '', credit: '' });
 });
+
+test('where nobody can be asked for pictures, that is said, and not that there are none', async () => {
+  const [nobody, { wikimediaUrl, wikipediaUrl }] = ['http://127.0.0.1:9', app.loadConfig()];
+  await app.store.put('area', { id: 'far', name: 'Farport', state: 'OR' });
+  await app.saveConfig({ wikimediaUrl: nobody, wikipediaUrl: nobody });
+  const answer = await app.api(routes.findAreaPhotos, { id: 'far' });
+  await app.saveConfig({ wikimediaUrl, wikipediaUrl });
+  expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/^The site of the free pictures could not be reached/) });
+});

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { areaOverview } from '#mail/composer/shared/inserts.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { areaSections, type Area } from '#packs/homes/shared/home-records.ts';
@@ -26,7 +27,8 @@ export const areas: ServerFeature = {
     answer(offeredThumb, { id, key: z.string() }, (sent, app) => thumbOf(app, app.store.get('area', sent.id), sent.key)),
     answer(findAreaPhotos, { id }, (sent, app) =>
       withArea(app, sent.id, async (area) => {
-        const photos = await findPhotos(app, area);
+        const photos = await findPhotos(app, area).catch(reasonOf);
+        if (typeof photos === 'string') return refuse(502, `The site of the free pictures ${photos}`);
         if (!photos.length) return refuse(404, 'No free picture of this place was found. Check its town, state and zips.');
         const areaPhotoPool = { at: new Date(app.now()).toISOString(), photos };
         await app.store.patch('area', area.id, { areaPhotoPool }, { actor: 'system' });

@@ -102,7 +102,7 @@ export function _areaPhotoFromInfo(app: App, title: string, ii: ImageInfo | unde
   };
 }
 
-/** Looks for pictures of an area: those of its article, and those taken near it. */
+/** Looks for pictures of an area: those of its article, and those taken near it. Throws why where nobody could be asked. */
 export async function findPhotos(app: App, area: Area): Promise<PoolPhoto[]> {
   const known = area.areaFacts?.key === _areaFactsKey(area) ? area.areaFacts : undefined;
   const loc = known?.loc ?? (await _areaLocate(app, area));
@@ -130,6 +130,8 @@ export async function findPhotos(app: App, area: Area): Promise<PoolPhoto[]> {
       const photo = _areaPhotoFromInfo(app, title, ii, from);
       if (photo && !photos.has(title)) photos.set(title, photo);
     }
+  // That there are none is only known where somebody answers.
+  if (!photos.size) await askWiki(app, 'wikimediaUrl', { meta: 'siteinfo' });
   return [...photos.values()].slice(0, mostOffered);
 }
 
