@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { pngOf } from './app-icon.ts';
 import { commandOf, findApp } from './desktop-apps.ts';
@@ -25,7 +25,7 @@ test.runIf(process.platform === 'linux')('brings a program of the desktop to the
   entry('Ledger', `touch "${proof.replaceAll('"', '\\"')}" %U`);
   entry('Broken', 'false');
   writeFileSync(join(folder, 'icon.svg'), '<svg/>');
-  process.env['XDG_DATA_HOME'] = folder;
+  vi.stubEnv('XDG_DATA_HOME', folder);
   app = await startTestApp([navigation]);
   const open = async (name: string): Promise<unknown> =>
     (await app.request('/api/apps/open', { method: 'POST', body: JSON.stringify({ name }) })).json();
@@ -35,7 +35,6 @@ test.runIf(process.platform === 'linux')('brings a program of the desktop to the
   const icon = await app.request('/api/apps/icon?name=Ledger');
   expect([icon.headers.get('content-type'), await icon.text()]).toEqual(['image/svg+xml', '<svg/>']);
   expect((await app.request('/api/apps/icon?name=Nobody')).status).toBe(204);
-  delete process.env['XDG_DATA_HOME'];
   rmSync(folder, { recursive: true });
 });
 

@@ -4,6 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
@@ -279,12 +280,11 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   expect(app.store.get('contact', 'desk mate')?.status).toBeFalsy();
   expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
   expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
-  const moved = (day: number): Partial<ScheduledEmail> => ({
-    status: 'pending',
-    oooShifted: true,
-    dueAt: expect.stringContaining(`2999-01-0${day}`),
-  });
-  expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(6), moved(9)]);
+  const shifted = (await rowsOf(app, 'ben')).slice(1);
+  expect(shifted.map(({ status, oooShifted, dueAt = '' }) => [status, oooShifted, localDayOf(dueAt)])).toEqual([
+    ['pending', true, '2999-01-06'],
+    ['pending', true, '2999-01-09'],
+  ]);
   const [send] = await app.store.find('email_send', { contactId: 'ben' });
   expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ bounce: { kind: 'ooo' } });
 });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { merges } from '#book/records/server/door.ts';
 import { forDays, listings } from '#packs/homes/server/door.ts';
@@ -16,7 +17,7 @@ import { makeQueries } from './queries.ts';
 
 let app: TestApp;
 let service: ListingFeeds;
-const today = new Date().toISOString().slice(0, 10);
+const today = localDay(new Date());
 
 const home = (mls: string, street: string, more: Partial<FeedHome> = {}): FeedHome => ({
   mls,

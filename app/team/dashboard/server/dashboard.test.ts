@@ -225,7 +225,7 @@ test('the forecast sets the open pipeline against what was typed as targets', as
     companyId: 'Comp-1',
     stage: 'Proposal',
     amount: 1000,
-    closeDate: today.slice(0, 10),
+    closeDate: localDay(new Date()),
   });
   await app.store.put('opportunity', {
     id: 'o2',
@@ -233,7 +233,7 @@ test('the forecast sets the open pipeline against what was typed as targets', as
     companyId: 'Comp-1',
     stage: 'Closed Won',
     amount: 700,
-    closeDate: today.slice(0, 10),
+    closeDate: localDay(new Date()),
   });
   const targets = { 'Ann Lee': ['1.5m', '12k', '$12,000', ''] };
   expect(await app.api(routes.saveTargets, { targets: { x: ['lots'] }, weights: {}, metric: 'revenue' })).toMatchObject({ ok: false });
@@ -257,7 +257,7 @@ test('the forecast sets the open pipeline against what was typed as targets', as
 
 test('in the first quarter of a year it still shows how the last one ended against its targets', async () => {
   const app = await start();
-  await app.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 700, closeDate: today.slice(0, 10) });
+  await app.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 700, closeDate: localDay(new Date()) });
   // The year that ends with this month.
   const now = new Date();
   await app.api(routes.saveTargets, {
@@ -464,7 +464,7 @@ test('two reps of one name each have their own numbers, and one whom a CRM calls
     await app.use(teammates).members(true);
     await app.store.put('company', { id: `Comp-${at}`, companyName: `Harbor ${at}`, space: 'work' });
     const deal = { name: 'Hall', companyId: `Comp-${at}`, stage: 'Closed Won', amount: 100 * (at + 1), owner: at < 2 ? name : 'Lee, Mia' };
-    await app.store.put('opportunity', { id: `Opp-${at}`, ...deal, closeDate: today.slice(0, 10) });
+    await app.store.put('opportunity', { id: `Opp-${at}`, ...deal, closeDate: localDay(new Date()) });
   }
   await boss.use(teammates).members(true);
   await exchange(...team.installs);
@@ -536,8 +536,8 @@ test('a member’s scorecard goes to the manager of each of their rooms', async 
   for (const id of ['r1', 'r2']) await ben.store.put('shared_room', { ...room, id });
   await ben.store.put('shared_room', { ...room, id: 'own', managerInstallId: ben.loadConfig().installId! });
   await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
-  await ben.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 900, closeDate: today.slice(0, 10) });
-  const quiet = { stage: 'Closed Won', amount: 50, closeDate: today.slice(0, 10), teamSyncOff: true };
+  await ben.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 900, closeDate: localDay(new Date()) });
+  const quiet = { stage: 'Closed Won', amount: 50, closeDate: localDay(new Date()), teamSyncOff: true };
   await ben.store.put('opportunity', { id: 'o2', companyId: 'Comp-1', ...quiet });
   expect(await ben.use(computeScorecard)()).toMatchObject({ name: 'Ben', metrics: { revenueQTD: 900, dealsWon: 1 } });
   expect(await ben.use(teamStats).pushTeamStats()).toBe(2);

@@ -13,6 +13,7 @@ import {
   saveEvent,
   takeChange,
 } from '../../shared/events.ts';
+import { localClock } from '../../shared/activity-days.ts';
 import { readWhen } from '../../shared/written-time.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { makeMeetingSweep } from '../reminders.ts';
@@ -30,6 +31,7 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 const now = new Date(2026, 0, 10, 12);
+const onThisClock = (at: string): string => `${localDay(new Date(at))}T${localClock(new Date(at))}`;
 
 test.each<[string, string, object]>([
   [
@@ -74,7 +76,7 @@ test.each<[string, string, object]>([
   [
     'the copy of a calendar’s invitation',
     'Intro call\nTuesday, February 10 · 2:00 – 3:00pm\nTime zone: America/New_York\nGoogle Meet joining info',
-    { name: 'Intro call', startsAt: '2026-02-10T19:00', endsAt: '2026-02-10T20:00', venue: '' },
+    { name: 'Intro call', startsAt: onThisClock('2026-02-10T19:00Z'), endsAt: onThisClock('2026-02-10T20:00Z'), venue: '' },
   ],
   ['a place behind a bar', 'Partner Summit\nMarch 9-11, 2026 | Quay 4', { name: 'Partner Summit', venue: 'Quay 4' }],
   ['a sentence with a verb', 'The site visit takes place on March 4, 2026 at 9:30 in Bergen.', { name: 'The site visit' }],

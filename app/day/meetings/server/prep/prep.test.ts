@@ -67,7 +67,8 @@ async function start(): Promise<Started> {
   const answer: Started['answer'] = {
     said: { ok: true, text: '**Goal:** Agree on the pilot.\n\nQuestions:\n- Who signs?' },
     calendar: calendarOf(series),
-    now: Date.parse('2026-03-20T12:00:00Z'),
+    // The same day from Los Angeles to Auckland.
+    now: Date.parse('2026-03-20T10:00:00Z'),
   };
   const fake = {
     services: [

@@ -28,7 +28,8 @@ test.each([12, 23.75])(
   'what fell due while the computer was off goes one by one, at the distance that it had (from %s o’clock)',
   async (hour) => {
     const app = await start();
-    const began = new Date(2030, 2, 6, 0, hour * 60).getTime();
+    // Nowhere are the clocks changed in the month from here on.
+    const began = new Date(2030, 0, 9, 0, hour * 60).getTime();
     app.now = () => began;
     await startSequence(app, ['ann']);
     await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
