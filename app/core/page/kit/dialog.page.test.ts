@@ -158,6 +158,7 @@ test('what is typed beside "Add" is added before the filled button does its work
   await expect.poll(() => done).toEqual(['add ada@quill.example', 'share']);
   line.value = 'Ada';
   share.click();
+  await expect.poll(() => done.length).toBe(3);
   await new Promise((soon) => setTimeout(soon, 100));
   expect(done.slice(2)).toEqual(['add Ada']);
   dialog.close();

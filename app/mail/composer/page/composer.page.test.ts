@@ -587,8 +587,10 @@ test('Enter on a name before anybody was offered takes the one person who goes b
   await expect.poll(() => get('inbCmpTo2').value).toBe('bo@b.example;dana.castell@m.example, ev');
   served.answers['/api/allcontacts'] = { contacts: [{ email: 'ann@a.example' }, { email: 'anna@a.example' }] };
   await userEvent.keyboard('{Backspace}{Backspace}an{Enter}');
+  const both = 'bo@b.example;dana.castell@m.example, an, ';
+  await expect.poll(() => get('inbCmpTo2').value).toBe(both);
   await new Promise((next) => setTimeout(next, 50));
-  expect(get('inbCmpTo2').value).toBe('bo@b.example;dana.castell@m.example, an, ');
+  expect(get('inbCmpTo2').value).toBe(both);
   delete served.answers['/api/allcontacts'];
 });
 

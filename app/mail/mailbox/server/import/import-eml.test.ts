@@ -26,7 +26,7 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
     dir: 'out',
     contactEmail: 'bo@other.example',
     subject: 'Süd',
-    date: expect.stringContaining('2026-03-02'),
+    date: new Date('2026-03-02T09:30').toISOString(),
   });
   // As Apple's and a German mail program put it on a drag; the mailbox has brought it already.
   const stored = {

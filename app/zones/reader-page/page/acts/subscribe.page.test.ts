@@ -14,7 +14,8 @@ test('a reader who wants no more notifications of one zone keeps those of their 
   const unsubscribe = vi.fn(async () => true);
   const subscription = { endpoint: 'https://push.example/1', unsubscribe };
   const worker = { pushManager: { getSubscription: async () => subscription } } as unknown as ServiceWorkerRegistration;
-  vi.spyOn(navigator.serviceWorker, 'getRegistration').mockResolvedValue(worker);
+  const found = Promise.withResolvers<ServiceWorkerRegistration>();
+  const looked = vi.spyOn(navigator.serviceWorker, 'getRegistration').mockReturnValue(found.promise);
   onTestFinished(() => {
     vi.unstubAllGlobals();
     vi.restoreAllMocks();
@@ -26,12 +27,16 @@ test('a reader who wants no more notifications of one zone keeps those of their 
   const leave = async (): Promise<void> => {
     openSubscribe();
     await vi.waitFor(() => expect(document.getElementById('subPushRow')?.hidden).toBe(false));
-    await new Promise((done) => setTimeout(done, 20));
     email!.value = 'bo@marsvik.example';
     box!.checked = false;
     await confirmSubscribe();
   };
-  await leave();
+  const leaving = leave();
+  // On a slow phone, too, nobody unticks a box that is ticked again a moment later.
+  await vi.waitFor(() => expect(looked).toHaveBeenCalled());
+  expect(document.getElementById('subPushRow')?.hidden).toBe(true);
+  found.resolve(worker);
+  await leaving;
   expect(sent.at(-1)).toMatchObject({ op: 'roomPushLeave', endpoint: subscription.endpoint });
   expect(unsubscribe).not.toHaveBeenCalled();
 

@@ -127,15 +127,22 @@ export function _markSubscribed(): void {
   redraw();
 }
 
+/** Where this browser holds a subscription, the box says so. */
+function tickAsItStands(): void {
+  if (onDevice) byId('subPush').checked = !inBrowser.get(quietMarker);
+}
+
+/** The row shows once it is known how its box stands, which then changes under nobody's finger. */
 export async function _pushCheckAvailable(): Promise<void> {
+  if (!byId('subPushRow').hidden) return tickAsItStands();
   try {
     if (!navigator.serviceWorker || !('PushManager' in window && 'Notification' in window)) return;
     pushKey ??= send('roomPushKey', {}).then((answer) => (answer.ok && answer.enabled ? answer.key : ''));
     if (!(await pushKey)) return;
-    byId('subPushRow').hidden = false;
     const worker = await navigator.serviceWorker.getRegistration('/');
     onDevice = await worker?.pushManager.getSubscription();
-    if (onDevice) byId('subPush').checked = !inBrowser.get(quietMarker);
+    tickAsItStands();
+    byId('subPushRow').hidden = false;
   } catch {
     // A sandboxed frame may not even ask for workers: the row stays hidden.
   }
@@ -147,10 +154,9 @@ export async function _pushSubscribe(): Promise<void> {
     if (!key || (await Notification.requestPermission()) !== 'granted') return;
     await navigator.serviceWorker.register('/zone-sw.js', { scope: '/' });
     const { pushManager } = await navigator.serviceWorker.ready;
-    const subscription =
-      (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
-    const { p256dh = '', auth = '' } = subscription.toJSON().keys ?? {};
-    await send('roomPushSubscribe', { sub: { endpoint: subscription.endpoint, keys: { p256dh, auth } } });
+    onDevice = (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
+    const { p256dh = '', auth = '' } = onDevice.toJSON().keys ?? {};
+    await send('roomPushSubscribe', { sub: { endpoint: onDevice.endpoint, keys: { p256dh, auth } } });
     inBrowser.set(quietMarker, '');
   } catch {
     // The mail is the subscription; the device is an extra.
