@@ -11,7 +11,6 @@ import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
 import { bounces, enrolment, queueWorker, sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { reflowSequence } from '#outreach/sequences/shared/plan.ts';
-import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { storeSequence } from '#outreach/sequences/shared/sequence.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
