@@ -111,6 +111,9 @@ test('what a rep notes as done on Friday counts for their manager on its own day
     durationMs: 4 * 3_600_000,
   };
   const recorded = await store.put('transcript', workshop);
+  const owed = { aiHighlights: ['A trial'], aiCustomerActions: ['Name a date'], aiOpenPricing: 'A price for 40' };
+  const note = { transcriptId: 'Call-1', isTranscript: true, noteType: 'meeting', companyId: 'Comp-1', entityId: 'Comp-1', date: before(26) };
+  await store.put('note', { id: 'Note-1', ...note, text: 'Hello', aiEvaluation: 'They buy', ...owed });
   for (const hooks of ben.gather('calls')) await hooks._tsJournalCall?.(recorded, ben);
   await notedDown();
   await ben.use(teamJournal).push();
@@ -124,6 +127,9 @@ test('what a rep notes as done on Friday counts for their manager on its own day
       ['Visit 0', 72],
     ]);
     expect(reps).toMatchObject([{ name: 'Ben', meetingsHeld: 3 }]);
+    // However the recap came here, it is whole.
+    const recap = { summary: 'They want 40', highlights: ['A trial'], customerActions: ['Name a date'], openPricing: 'A price for 40' };
+    expect(calls[0]).toMatchObject(recap);
   }
 });
 

@@ -237,7 +237,7 @@ export function oneMeeting(given: readonly CallSource[]): CallSource[] {
   for (const note of given.filter(({ fromNote }) => fromNote)) {
     const recording = nearest(note, ({ logged, fromNote }) => !logged && !fromNote);
     if (!recording) continue;
-    for (const field of ['nextSteps', 'summary', 'highlights', 'customerActions', 'objections'] as const) {
+    for (const field of ['nextSteps', 'summary', 'highlights', 'customerActions', 'objections', 'openPricing'] as const) {
       const held = recording[field];
       if (!(Array.isArray(held) ? held.length : held)) Object.assign(recording, { [field]: note[field] });
     }

@@ -142,10 +142,10 @@ test('one conversation is one row, however it was written down', () => {
     ...given,
   });
   const recording = of({ transcriptId: 't', at: 5 * minute });
-  const note = of({ fromNote: true, summary: 'They buy', nextSteps: ['Send it'] });
+  const note = of({ fromNote: true, summary: 'They buy', nextSteps: ['Send it'], openPricing: 'A price for 40' });
   const logged = of({ logged: true, at: 10 * minute });
   expect(oneMeeting([logged, note, recording, of({ logged: true, at: 600 * minute })])).toMatchObject([
-    { transcriptId: 't', summary: 'They buy', nextSteps: ['Send it'] },
+    { transcriptId: 't', summary: 'They buy', nextSteps: ['Send it'], openPricing: 'A price for 40' },
     { at: 600 * minute },
   ]);
   const rows = [logged, recording, of({ logged: true, rep: 'Cy' }), of({ logged: true, company: '' })].map(row);

@@ -60,14 +60,18 @@ async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, 
   await eachInSteps(await store.findLiteSoon('transcript', ['endedAt', 'createdAt', 'durationMs', 'syncedFromInstall']), (row) => {
     if (!row.syncedFromInstall && within(window, callStart(row as Partial<Transcript>))) ids.push(row.id);
   });
+  // What the customer owes and which price is open stand on a call's note alone, once that was evaluated.
+  const evaluated = Map.groupBy(ids.length ? await store.findAny('note', { transcriptId: ids }) : [], ({ transcriptId }) => transcriptId);
   const calls: OwnCall[] = [];
   await eachInSteps(ids, (id) => {
     const call = store.get('transcript', id);
     const meeting = call?.activityId ? store.get('activity', call.activityId) : null;
     if (!call || !isTold(call) || (meeting && !isTold(meeting))) return;
     const at = callStart(call);
-    const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
-    calls.push({ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId });
+    const { title = 'Call', next_steps: steps = [], objections, durationMs = 0, id: transcriptId } = call;
+    const noted = noteParts((evaluated.get(transcriptId) ?? []).filter(isTold));
+    const [summary, nextSteps] = [call.summary || noted.summary, steps.length ? steps : noted.nextSteps];
+    calls.push({ ...filed(call), ...noted, at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId });
   });
   return calls;
 }
