@@ -115,6 +115,9 @@ test('what a rep notes as done on Friday counts for their manager on its own day
   const note = { transcriptId: 'Call-1', isTranscript: true, noteType: 'meeting', companyId: 'Comp-1', entityId: 'Comp-1', date: before(26) };
   await store.put('note', { id: 'Note-1', ...note, text: 'Hello', aiEvaluation: 'They buy', ...owed });
   for (const hooks of ben.gather('calls')) await hooks._tsJournalCall?.(recorded, ben);
+  // Written down in the evening, of the meeting in the morning.
+  const evening = { noteType: 'meeting', companyId: 'Comp-1', entityId: 'Comp-1', activityId: 'Act-1', date: before(40) };
+  await store.put('note', { id: 'Note-2', ...evening, text: 'We met', aiEvaluation: 'They want two' });
   await notedDown();
   await ben.use(teamJournal).push();
   await ann.use(teamJournal).pullAsHub();
@@ -129,7 +132,7 @@ test('what a rep notes as done on Friday counts for their manager on its own day
     expect(reps).toMatchObject([{ name: 'Ben', meetingsHeld: 3 }]);
     // However the recap came here, it is whole.
     const recap = { summary: 'They want 40', highlights: ['A trial'], customerActions: ['Name a date'], openPricing: 'A price for 40' };
-    expect(calls[0]).toMatchObject(recap);
+    expect(calls).toMatchObject([recap, { summary: 'They want two' }, {}]);
   }
 });
 

@@ -76,12 +76,16 @@ async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, 
   return calls;
 }
 
-/** The notes of one call, which bear the same minute, tell of it together. */
+/** A note may be written down a day after its meeting. */
+const latestNote = 36 * 3_600_000;
+
+/** The notes of one call, which bear the same minute, tell of it together. Those of a meeting on the books are of its time. */
 async function notedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
   const ids: string[] = [];
+  const written = { ...window, until: window.until + latestNote };
   await eachInSteps(await store.findLiteSoon('note', ['noteType', 'date', 'createdAt', 'syncedFromInstall', 'transcriptId']), (row) => {
     const isCall = /^(?:meeting|call)$/i.test(text(row.noteType));
-    if (isCall && !row.transcriptId && !row.syncedFromInstall && within(window, ms(row.date || row.createdAt))) ids.push(row.id);
+    if (isCall && !row.transcriptId && !row.syncedFromInstall && within(written, ms(row.date || row.createdAt))) ids.push(row.id);
   });
   const ofOneCall = Map.groupBy(
     store.findLeanIds('note', ids).filter(isTold),
@@ -89,11 +93,13 @@ async function notedCalls({ store }: App, window: Window, filed: FiledUnder, { i
   );
   return [...ofOneCall.values()].flatMap((notes): OwnCall[] => {
     const [first] = notes as [Note, ...Note[]];
+    const meeting = store.get('activity', first.activityId ?? '');
+    const at = meeting ? activityTime(meeting) : ms(first.date || first.createdAt);
     const parts = noteParts(notes.map((note) => ({ ...note, text: textOf(note) })));
-    if (!parts.summary) return [];
+    if (!parts.summary || !within(window, at) || (meeting && !isTold(meeting))) return [];
     const type = first.noteType?.toLowerCase();
-    const title = first.title || (type === 'call' ? 'Call' : 'Meeting');
-    return [{ ...filed(first), ...parts, at: ms(first.date || first.createdAt), title, type, fromNote: true }];
+    const title = first.title || meeting?.subject || (type === 'call' ? 'Call' : 'Meeting');
+    return [{ ...filed(first), ...parts, at, title, type, fromNote: true }];
   });
 }
 

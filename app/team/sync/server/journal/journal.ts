@@ -151,10 +151,13 @@ interface Told {
 export const longestBody = 4000;
 const evaluation = ['aiEvaluation', 'aiHighlights', 'aiNextSteps', 'aiCustomerActions', 'aiOpenPricing'] as const;
 
-function noteEntry(note: Note): Told {
-  const { title = '', noteType = '', transcriptId, isTranscript } = note;
+/** A meeting may be written down hours later, and is told of at its own time. */
+function noteEntry({ store }: App, note: Note): Told {
+  const { noteType = '', transcriptId, isTranscript } = note;
+  const meeting = store.get('activity', note.activityId ?? '');
+  const title = note.title || meeting?.subject || '';
   const read = Object.fromEntries(evaluation.flatMap((field) => (note[field] ? [[field, note[field]]] : [])));
-  const at = /^(?:meeting|call)$/i.test(noteType) && { at: noteTime(note) };
+  const at = /^(?:meeting|call)$/i.test(noteType) && { at: meeting ? activityTime(meeting) : noteTime(note) };
   // Of a call its summary crosses, and not every word that was said.
   return {
     kind: 'note',
@@ -190,12 +193,12 @@ function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
   return from === stage ? [] : [{ kind: 'stage_change', name, payload: { from, to: stage, amount, oppId } }];
 }
 
-function eventsOf({ table, record, previous }: Write): Told[] {
+function eventsOf(app: App, { table, record, previous }: Write): Told[] {
   if (table === 'contact' || table === 'lead') return personEntries(record, previous, table);
   if (table === 'opportunity') return dealEntries(record, previous);
   // What the reader of a page left there, or a visitor sent, is no work of the user's.
   if (record['readerName'] || record['sentBy']) return [];
-  if (table === 'note') return previous || record['system'] || record['imported'] ? [] : [noteEntry(record)];
+  if (table === 'note') return previous || record['system'] || record['imported'] ? [] : [noteEntry(app, record)];
   if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
   if (isAmongUs(record)) return [];
   const { type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
@@ -259,9 +262,9 @@ const isReadNow = ({ table, record, previous }: Write): boolean =>
 /** What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
 async function newsIn(app: App, write: Write): Promise<Told[]> {
   const isNew = await isNewToTeam(app, write);
-  const events = eventsOf(isNew ? { ...write, previous: undefined } : write);
+  const events = eventsOf(app, isNew ? { ...write, previous: undefined } : write);
   if (isByColleague(write)) return isNew ? events.filter(({ kind }) => beginnings.has(kind)) : [];
-  return isReadNow(write) ? [noteEntry(write.record)] : events;
+  return isReadNow(write) ? [noteEntry(app, write.record)] : events;
 }
 
 /** What was done again after it was reopened counts once. So does a note: with its evaluation it takes the place of the one without. */
