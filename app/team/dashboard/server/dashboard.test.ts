@@ -112,7 +112,14 @@ test('what a rep notes as done on Friday counts for their manager on its own day
   };
   const recorded = await store.put('transcript', workshop);
   const owed = { aiHighlights: ['A trial'], aiCustomerActions: ['Name a date'], aiOpenPricing: 'A price for 40' };
-  const note = { transcriptId: 'Call-1', isTranscript: true, noteType: 'meeting', companyId: 'Comp-1', entityId: 'Comp-1', date: before(26) };
+  const note = {
+    transcriptId: 'Call-1',
+    isTranscript: true,
+    noteType: 'meeting',
+    companyId: 'Comp-1',
+    entityId: 'Comp-1',
+    date: before(26),
+  };
   await store.put('note', { id: 'Note-1', ...note, text: 'Hello', aiEvaluation: 'They buy', ...owed });
   for (const hooks of ben.gather('calls')) await hooks._tsJournalCall?.(recorded, ben);
   // Written down in the evening, of the meeting in the morning.

@@ -245,9 +245,13 @@ export function oneMeeting(given: readonly CallSource[]): CallSource[] {
   }
   for (const source of given) if (source.logged && near(source).some((other) => !other.logged && !dropped.has(other))) dropped.add(source);
   for (const spoken of given) {
+    const entry = spoken.logged ? undefined : nearest(spoken, ({ logged }) => Boolean(logged));
+    if (!entry) continue;
     // Whoever logged it knows whether they met; a recording is told only by its title.
-    const type = !spoken.logged && nearest(spoken, ({ logged }) => Boolean(logged))?.type;
-    if (type) spoken.type = type;
+    if (entry.type) spoken.type = entry.type;
+    // Their words stand where the AI wrote none, and a note has no length.
+    spoken.summary ||= entry.summary ?? '';
+    spoken.durationMs ||= entry.durationMs ?? 0;
   }
   return given.filter((source) => !dropped.has(source));
 }

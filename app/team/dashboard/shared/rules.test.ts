@@ -148,6 +148,11 @@ test('one conversation is one row, however it was written down', () => {
     { transcriptId: 't', summary: 'They buy', nextSteps: ['Send it'], openPricing: 'A price for 40' },
     { at: 600 * minute },
   ]);
+  // What the rep wrote as they logged it stands where the recording has no recap.
+  const told = { ...logged, summary: 'They take 40', durationMs: 30 * minute };
+  expect(oneMeeting([told, of({ transcriptId: 'u' })])).toMatchObject([
+    { transcriptId: 'u', summary: 'They take 40', durationMs: 30 * minute },
+  ]);
   const rows = [logged, recording, of({ logged: true, rep: 'Cy' }), of({ logged: true, company: '' })].map(row);
   expect(oneEach(rows).map(({ rep, company }) => [rep, company])).toEqual([
     ['Cy', 'Harbor'],
