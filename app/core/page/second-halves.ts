@@ -5,6 +5,7 @@ import './focus-at-work.ts';
 import './held-press.ts';
 import './quick-tips.ts';
 import './save-key.ts';
+import './second-click.ts';
 import './stay-in-place.ts';
 import './typed-days.ts';
 import './undo-key.ts';

@@ -1,4 +1,5 @@
 // What a handler does to the control that was used, while an act is under way.
+import '#core/page/second-click.ts';
 import '#core/page/typed-days.ts';
 import { zone } from './state.ts';
 

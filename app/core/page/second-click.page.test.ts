@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import './second-click.ts';
+
+const pressed: string[] = [];
+vi.stubGlobal('_took', (row: string) => {
+  pressed.push(`took ${row}`);
+  document.querySelector(`[data-row="${row}"]`)!.remove();
+});
+vi.stubGlobal('_ticked', (box: HTMLInputElement) => {
+  pressed.push(`ticked ${box.parentElement!.textContent.trim()}`);
+  box.closest('p')!.remove();
+});
+vi.stubGlobal('_turned', (page: number) => {
+  pressed.push(`page ${page}`);
+  document.querySelector('nav')!.innerHTML = turning(page);
+});
+vi.stubGlobal('_opened', () => {
+  pressed.push('opened');
+  document.body.innerHTML = '<button onclick="_took(\'all\')" data-row="all" style="position:fixed;inset:0">Delete</button>';
+});
+const turning = (page: number): string => `Page ${page} <button onclick="_turned(${page + 1})">Next</button>`;
+
+test.each([
+  [
+    'takes one row away, not the next one too',
+    ['Oak', 'Elm', 'Ash']
+      .map((row) => `<p data-row="${row}">${row.padEnd(3)} <button onclick="_took('${row}')">Done</button></p>`)
+      .join(''),
+    ['took Oak'],
+  ],
+  [
+    'ticks one row off',
+    ['Oak', 'Elm', 'Ash'].map((row) => `<p><label><input type="checkbox" onchange="_ticked(this)"> ${row}</label></p>`).join(''),
+    ['ticked Oak'],
+  ],
+  ['presses nothing of the page that it opened', '<p><span onclick="_opened()">Marsvik</span></p>', ['opened']],
+  ['turns two pages', `<nav>${turning(1)}</nav>`, ['page 2', 'page 3']],
+])('a double click %s', async (_name, page, expected) => {
+  pressed.length = 0;
+  document.body.innerHTML = page;
+  await userEvent.dblClick(document.querySelector('[onclick], [onchange]')!);
+  expect(pressed).toEqual(expected);
+});
