@@ -108,11 +108,12 @@ export function _edTake(press: PointerEvent, key: string): void {
       place();
       edges.near(press.clientY + y);
     },
-    end() {
+    end(isDropped) {
       edges.stop();
       mark.remove();
       putBack();
-      if (moved) drop(key, target, under);
+      if (!isDropped) showArranged();
+      else if (moved) drop(key, target, under);
       // A menu that opens while the press still ends would be closed by it.
       else if (mover) setTimeout(() => on._edMoveMenu(mover, key));
     },

@@ -114,6 +114,16 @@ test('a column keeps the width it is dragged to, no less than 56 pixels', () => 
     point('pointerup', to);
     expect(JSON.parse(localStorage.getItem('zv_et_colw_company') ?? '')).toEqual({ companyCity: width });
   }
+  // Escape gives the drag up, and nothing else that it would end.
+  const heard = vi.fn();
+  document.addEventListener('keydown', heard);
+  point('pointerdown', 0);
+  point('pointermove', 90);
+  for (const _press of 'ab') document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  point('pointermove', 120);
+  point('pointerup', 120);
+  expect(heard).toHaveBeenCalledOnce();
+  expect(JSON.parse(localStorage.getItem('zv_et_colw_company') ?? '')).toEqual({ companyCity: 56 });
 });
 
 test('a field is added to a type once, however it is written, and kept hidden in both places', async () => {
