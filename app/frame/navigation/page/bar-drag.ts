@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { _navFixedTop } from '../shared/nav-item.ts';
 import { _zvNavMoveBefore } from './items.ts';
 
 interface Dragged {
@@ -25,7 +26,9 @@ export function _zvNavBarDragProps(button: HTMLElement, id: string): void {
     button.classList.remove('dragging');
   };
   button.ondragover = (drag) => {
-    if (!on._zvNavDragId || on._zvNavDragId === id) return;
+    const dragged = on._zvNavDragId;
+    // The header's own pages never leave it.
+    if (!dragged || dragged === id || (_navFixedTop(dragged) && !_navFixedTop(id))) return;
     drag.preventDefault();
     over(true)();
   };

@@ -27,6 +27,12 @@ test('a dropped item takes the place and the bar of the one it is dropped on', (
   expect(items[2]).toEqual({ id: 'b', bar: 'footer', topbar: false, hidden: false });
 });
 
+test('what is dropped on a page of the header stands in the header, whatever bar all were once put on', () => {
+  const items: NavItem[] = [{ id: 'inbox', bar: 'left' }, ...list()];
+  moveBefore(items, 'c', 'inbox');
+  expect(items[0]).toEqual({ id: 'c', bar: 'top', topbar: false, hidden: false });
+});
+
 test('a line is no target: the item goes to the end and keeps its bar', () => {
   const items = list();
   moveBefore(items, 'a', 'line');

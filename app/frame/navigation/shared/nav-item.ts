@@ -50,8 +50,8 @@ export function isShortcut(item: NavItem): boolean {
   return item.kind === 'app' || item.kind === 'link';
 }
 
-export function barOf(item: NavItem): Bar {
-  return item.bar ?? 'top';
+export function barOf({ id, bar }: NavItem): Bar {
+  return (!_navFixedTop(id) && bar) || 'top';
 }
 
 export function placement(value: unknown): Bar {
