@@ -22,6 +22,20 @@ beforeEach(async () => {
   await on._dashLoadPinned();
 });
 
+test('cards that could not be read are not taken for none', async () => {
+  const pinned = (): string => document.querySelector('[data-zone=dashboard-right]')!.textContent;
+  const fails = served.answers['/api/dashboard/cards'];
+  served.answers['/api/dashboard/cards'] = { ok: false, error: 'The database is locked.' };
+  await on._dashLoadPinned();
+  expect([drawn(), pinned()]).toEqual(['abcd', '']);
+  for (const card of document.querySelectorAll('[data-card-id]')) card.remove();
+  await on._dashLoadPinned();
+  expect(pinned()).toContain('Your cards could not be read.');
+  served.answers['/api/dashboard/cards'] = fails;
+  await on._dashLoadPinned();
+  expect([drawn(), pinned()]).toEqual(['abcd', '']);
+});
+
 test.each([
   ['a', 'c', 'bcad'],
   ['d', 'b', 'adbc'],

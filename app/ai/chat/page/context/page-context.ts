@@ -37,7 +37,7 @@ export function _zvChatCtxOn(): boolean {
 
 export function _zvChatCtxSet(isOn: boolean): void {
   keep(storedUnder, isOn ? '1' : '0');
-  on._zvChatCtxRender();
+  on._zvChatSetInputMode();
 }
 
 /** One line of counts and titles of what a page shows, with nobody's data in it. Pages that have one wrap this. */

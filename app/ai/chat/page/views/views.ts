@@ -18,13 +18,18 @@ export const _ZV_DOCK_BLURB: Record<DockView, string> = {
   support: 'Ask how something is done',
 };
 
+/** A question about the page is offered only where the assistant is told of it. */
+function blurbOf(view: DockView): string {
+  return view === 'chat' && !on._zvChatCtxOn() ? 'Ask anything, by name' : (_ZV_DOCK_BLURB[view] ?? _ZV_DOCK_BLURB.chat);
+}
+
 /** Tells on the chat box where its text goes. */
 export function _zvChatSetInputMode(): void {
   const thread = on._zvChatThread;
   const view = on._ZV_DOCK.view ?? 'chat';
   _dashWriteTo(thread?.roomId ?? (view === 'messages' ? nobodyYet : ''));
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
-  if (box) box.placeholder = thread ? `Message ${thread.title}…` : (_ZV_DOCK_BLURB[view] ?? _ZV_DOCK_BLURB.chat);
+  if (box) box.placeholder = thread ? `Message ${thread.title}…` : blurbOf(view);
   document.getElementById('dashInputBox')?.classList.toggle('to-person', Boolean(thread));
   document.getElementById('dashCardRow')?.toggleAttribute('hidden', view !== 'chat');
   const search = document.getElementById('dashWebSearchToggle');

@@ -65,6 +65,13 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['Dec 28, 2025 – Jan 3, 2026']);
 });
 
+test('activities that could not be read are not counted as none, and the month keeps its name', async () => {
+  answers['GET /api/activities'] = { ok: false, error: 'The database is locked.' };
+  on._actStep(1);
+  await vi.waitFor(() => expect(control('#actCalGrid').textContent).toContain('The database is locked.'));
+  expect([texts('#actLegend .num'), texts('#actPeriodLabel')]).toEqual([[], ['January 2026']]);
+});
+
 test('while a slow calendar is read the others stay, and the page says so', async () => {
   const read = Promise.withResolvers<unknown>();
   const all = answers['GET /api/calendar/feeds'];

@@ -21,6 +21,7 @@ import {
   _actRenderWeek,
   _actSelToggle,
   listFromToday,
+  namePeriod,
 } from './views.ts';
 
 const views: View[] = ['month', 'week', 'list'];
@@ -107,6 +108,7 @@ function draw(): void {
   show('actCalWrap', view !== 'list' || failure !== '');
   show('actListWrap', view === 'list' && !failure);
   if (failure) {
+    namePeriod();
     drawInto('actCalGrid', empty({ text: failure, action: tryAgain(call('loadActivitiesPanel')), alert: true }));
     drawInto('actAgenda', html``);
   } else if (!loaded) drawInto('actCalGrid', empty({ text: 'Loading activities…' }));

@@ -52,9 +52,11 @@ function cell(day: Date, head: string, content: Html, isOutside = false): Html {
   </div>`;
 }
 
-function nameMonth(): void {
-  const { cursor } = _actState;
-  rewriteInto('actPeriodLabel', html`${_ACT_MO[cursor.getMonth()]} ${cursor.getFullYear()}`);
+/** Says which week or month shows, also where its entries could not be read. */
+export function namePeriod(): void {
+  const { cursor, view } = _actState;
+  const week = (): string => weekWords(daysAfter(cursor, -cursor.getDay()), daysAfter(cursor, 6 - cursor.getDay()));
+  rewriteInto('actPeriodLabel', html`${view === 'week' ? week() : `${_ACT_MO[cursor.getMonth()]} ${cursor.getFullYear()}`}`);
 }
 
 export function _actRenderMonth(): void {
@@ -64,7 +66,7 @@ export function _actRenderMonth(): void {
     const more = entries.length > mostChips && html`<span class="cal-more">+${entries.length - mostChips} more</span>`;
     return cell(day, '', html`${entries.slice(0, mostChips).map(_actEvChip)}${more}`, day.getMonth() !== cursor.getMonth());
   });
-  nameMonth();
+  namePeriod();
   rewriteInto(
     'actCalGrid',
     html`<div class="cal-month">${_ACT_WD.map((name) => html`<div class="cal-weekday">${name.slice(0, 3)}</div>`)}${cells}</div>`,
@@ -82,12 +84,11 @@ function weekWords(start: Date, end: Date): string {
 
 export function _actRenderWeek(): void {
   const [{ cursor }, byDay] = [_actState, _actBucket()];
-  const [start, end] = [daysAfter(cursor, -cursor.getDay()), daysAfter(cursor, 6 - cursor.getDay())];
   const columns = daysAround(cursor, true).map((day) => {
     const chips = byDay.get(_actDateKeyLocal(day))?.map(_actEvChip) ?? html`<span class="cal-more">—</span>`;
     return cell(day, _ACT_WD[day.getDay()]?.slice(0, 3) ?? '', html`${chips}`);
   });
-  rewriteInto('actPeriodLabel', html`${weekWords(start, end)}`);
+  namePeriod();
   rewriteInto('actCalGrid', html`<div class="cal-week">${columns}</div>`);
 }
 
@@ -146,7 +147,7 @@ export function _actRenderList(): void {
     const given = { 'data-actsel': ref.id, 'aria-label': `Select ${title}`, checked: ticked.has(ref.id), onchange: call('_actSelToggle') };
     return html`<input type="checkbox" class="chk"${attributes(given)} />`;
   };
-  nameMonth();
+  namePeriod();
   drawInto(
     'actListWrap',
     underDays(entriesOfMonth(), (entry) => entryRow(entry, box(entry)), 'Nothing scheduled this month.'),
@@ -165,12 +166,13 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 }
 
 export function _actRenderLegend(): void {
-  const { feeds, isReading, view } = _actState;
+  const { feeds, isReading, view, failure } = _actState;
   const items = [ownSource, ...feeds].map(legendItem);
   // Around its month, the grid also shows days of the months beside it.
   const shown = view === 'list' ? entriesOfMonth() : _actVisible();
+  const count = !failure && html`<span class="num muted">${counted(shown.length, 'event')}</span>`;
   rewriteInto(
     'actLegend',
-    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span><span class="num muted">${counted(shown.length, 'event')}</span>`,
+    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span>${count}`,
   );
 }

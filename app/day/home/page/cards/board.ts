@@ -5,6 +5,7 @@ import { attributes, html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu, type MenuEntry, type MenuItem } from '#core/page/kit/menu.ts';
+import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { newId } from '#core/shared/records.ts';
 import { metrics, pinnedCards, type HomeCard } from '../../shared/cards.ts';
 import { _dashCardStore, _dpCardLink, followLink } from './actions.ts';
@@ -91,11 +92,19 @@ function inOrder(cards: readonly HomeCard[]): HomeCard[] {
 
 let latestRead = 0;
 
+/** Without this line the cards would seem to be gone. */
+function sayUnread(): void {
+  const pinned = document.querySelector('#dashCenter [data-zone="dashboard-right"]');
+  if (document.querySelector('[data-zone] > [data-card-id]') || !pinned) return;
+  pinned.innerHTML = empty({ text: 'Your cards could not be read.', action: tryAgain(call('_dashLoadPinned')), alert: true }).text;
+}
+
 /** Draws the pinned cards as the server holds them; a failed read leaves those that show. */
 export async function _dashLoadPinned(): Promise<void> {
   const turn = ++latestRead;
   const read = await ask(pinnedCards, {});
-  if (!read.ok || turn !== latestRead) return;
+  if (turn !== latestRead) return;
+  if (!read.ok) return sayUnread();
   const lists = [...document.querySelectorAll<HTMLElement>('#dashCenter [data-zone^="dashboard"]')];
   const zoneOf = ({ zone }: HomeCard): string | undefined => (lists.some(({ dataset }) => dataset['zone'] === zone) ? zone : 'dashboard');
   for (const list of lists) {
