@@ -21,7 +21,7 @@ function opened(id: string): HTMLDialogElement {
     actions: [
       button({ label: 'Regenerate', icon: 'refresh', press: call('_zvOppReport', id, true), more: { 'data-report': 'again' } }),
       button({ label: 'Print or save as PDF', press: call('_zvOppReportPrint'), more: { 'data-report': 'print' } }),
-      button({ label: 'Close', kind: 'primary', press: call('_dialogClose', element) }),
+      button({ label: 'Close', kind: 'primary', press: call('_dialogClose', element), more: { autofocus: true } }),
     ],
   });
   dialog.dataset['deal'] = id;

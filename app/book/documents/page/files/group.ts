@@ -134,8 +134,10 @@ export async function _inboxLoadFiles(): Promise<void> {
   ]);
   if (own !== loads || !box.isConnected) return;
   if (!all.ok) {
-    if (box.querySelector('.files-head')) tell.failed('The files could not be read', all.error);
-    else box.innerHTML = empty({ text: all.error, action: tryAgain(call('_inboxLoadFiles')), alert: true }).text;
+    if (box.querySelector('.files-landing, #zvFilesSplit')) tell.failed('The files could not be read', all.error);
+    else
+      box.innerHTML = html`<header class="mhead files-head"><h1 class="strong">Files</h1></header>
+        ${empty({ text: all.error, action: tryAgain(call('_inboxLoadFiles')), alert: true })}`.text;
     return;
   }
   files._inboxFilesGroups = {

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, openList, rowsOf, select, type RowsView } from '#core/page/kit.ts';
+import { button, empty, openList, rowsOf, select, type RowsView } from '#core/page/kit.ts';
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
@@ -96,6 +96,11 @@ function arrange(): void {
   lastStar = stars > 0 ? shown[stars - 1] : undefined;
 }
 
+function noneYet(): Html {
+  const add = button({ label: 'Add one', small: true, press: call('_etNewRecord', _ddState.entityType) });
+  return empty({ text: 'Nothing is on file yet.', action: add });
+}
+
 /** Draws the list anew, with its controls. */
 export function drawCompanies(): void {
   const column = document.getElementById('ddCol1');
@@ -106,7 +111,7 @@ export function drawCompanies(): void {
     label: 'Records',
     rows: rowsOf(shown),
     write: (row) => rowHtml(row, row === lastStar),
-    empty: empty({ text: _ddState.companies.length ? 'No companies match this filter.' : 'Nothing is on file yet.' }),
+    empty: _ddState.companies.length ? empty({ text: 'No companies match this filter.' }) : noneYet(),
     open: ({ id }) => on._ddSelectCompany(id),
   });
 }
