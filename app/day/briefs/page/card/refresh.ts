@@ -36,7 +36,7 @@ function stamp(word: string, hover: string, at: string): Html {
 export function _briefStampHtml(brief: Pick<AccountBrief, 'updatedAt' | 'lastFullAt'> | null | undefined): Html | '' {
   const { updatedAt, lastFullAt } = brief ?? {};
   if (!updatedAt && !lastFullAt) return '';
-  return html`<span class="brief-stamp muted">${updatedAt && stamp('Updated', 'Last change of any kind', updatedAt)}${updatedAt && lastFullAt && ' · '}${lastFullAt && stamp('Rebuilt', 'Last full rebuild', lastFullAt)}</span>`;
+  return html`<span class="brief-stamp cut muted">${updatedAt && stamp('Updated', 'Last change of any kind', updatedAt)}${updatedAt && lastFullAt && ' · '}${lastFullAt && stamp('Rebuilt', 'Last full rebuild', lastFullAt)}</span>`;
 }
 
 /** What was said last of each record's brief, for a card that is drawn anew meanwhile. */
