@@ -62,7 +62,10 @@ test('a record that nobody names yet goes by its id, is asked for once, and then
   Reflect.deleteProperty(window, '_zvSignalsLine');
   expect(served.asked.filter(({ path }) => path === '/api/entity/record')).toHaveLength(1);
   on._zvChatCtxSet(false);
-  expect([on._zvChatCtxLine(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual(['', 'Ask anything, by name']);
+  expect([on._zvChatCtxLine(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([
+    '',
+    'Ask anything, by name',
+  ]);
   on._zvChatCtxSet(true);
   expect(on._zvChatTypeLabel('meeting')).toBe('Meetings');
 });

@@ -70,7 +70,8 @@ export async function _listsPanelLoad(): Promise<void> {
   const lists = _listCacheAll.length ? _listCacheAll.map(listHtml) : noLists();
   const body = failure ? empty({ text: failure, alert: true, action: tryAgain(call('_listsPanelLoad')) }) : lists;
   const top = byId('listsBody')?.scrollTop ?? 0;
-  place.innerHTML = html`${pageHead({ title: 'Lists', ...(!failure && { count: _listCacheAll.length }), actions })}<div id="listsBody">${body}</div>`.text;
+  place.innerHTML =
+    html`${pageHead({ title: 'Lists', ...(!failure && { count: _listCacheAll.length }), actions })}<div id="listsBody">${body}</div>`.text;
   byId('listsBody')?.scrollTo({ top });
 }
 
