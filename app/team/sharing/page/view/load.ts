@@ -22,7 +22,8 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   if (!mount) return;
   const [answer] = await Promise.all([ask(readRoom, { roomId }), _ensureMyIdentity()]);
   if (!answer.ok) {
-    const action = tryAgain(call('loadSharedRoom', roomId));
+    // A share that has ended does not come back by asking again.
+    const action = 'gone' in answer ? undefined : tryAgain(call('loadSharedRoom', roomId));
     return void (mount.innerHTML = empty({ text: answer.error, action, alert: true }).text);
   }
   const room: SharedRoom = { ...answer.room, nodes: answer.nodes };

@@ -116,3 +116,13 @@ test('a shared view draws the cards that it can, its pages one below the other',
   await on.loadSharedRoom('r1', mount);
   expect(mount.textContent).toContain('It is gone.');
 });
+
+test('a share that could not be read is tried again, and one that has ended is not', async () => {
+  const mount = document.createElement('div');
+  const offers = async (more: object): Promise<number> => {
+    answers['/api/shared/room'] = { ok: false, error: 'Not here.', ...more };
+    await on.loadSharedRoom('r1', mount);
+    return mount.querySelectorAll('button').length;
+  };
+  expect([await offers({}), await offers({ gone: true })]).toEqual([1, 0]);
+});

@@ -42,7 +42,7 @@ export function needTransport(app: App): void {
 export function liveRoom({ store }: App, roomId: string): SharedRoom {
   const room = store.get('shared_room', roomId);
   if (room && isStopped(room) && isConversation(room)) throw new Refusal(removedChat);
-  if (!room || isStopped(room)) throw new Refusal('That shared account is not here any more.');
+  if (!room || isStopped(room)) throw new Refusal('That shared account is not here any more.', { gone: true });
   return room;
 }
 
