@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import { disconnectAccount, googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
 import { exchangeCode } from '../gmail/sign-in.ts';
 import { comeBack, NotAllowed, signInUrl, type OutsideSignIn } from './come-back.ts';
@@ -73,7 +74,11 @@ export const googleRoutes: Answered[] = [
   }),
   answer(disconnectAccount, { account: z.enum(['google', 'outlook']) }, async ({ account }, app) => {
     await app.saveConfig((config) => {
-      if (account === 'outlook') return { outlookOAuth: undefined };
+      if (account === 'outlook') {
+        // The password that the sign-in had taken the place of would go on reading the mail.
+        const hadPassword = plainAddress(config.outlookOAuth?.account) === plainAddress(config.gmailEmail);
+        return { outlookOAuth: undefined, ...(hadPassword && { gmailAppPassword: undefined }) };
+      }
       return { googleOAuth: carriesMail(config) ? { ...config.googleOAuth, calendar: false } : undefined };
     });
     return { ok: true };

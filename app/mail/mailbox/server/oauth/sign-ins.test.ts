@@ -168,6 +168,16 @@ test('Salesforce is asked again once when its access token has ended', async () 
   await salesforce.close();
 });
 
+test.each([
+  ['Me@quill.example', ''],
+  ['other@quill.example', 'old'],
+])('who disconnects Outlook from %s is not read by its old password', async (account, left) => {
+  await app.saveConfig({ gmailEmail: 'me@quill.example', gmailAppPassword: 'old', outlookOAuth: { refreshToken: 'graph', account } });
+  await app.api(disconnectAccount, { account: 'outlook' });
+  const { outlookOAuth, gmailAppPassword = '' } = app.loadConfig();
+  expect([outlookOAuth, gmailAppPassword]).toEqual([undefined, left]);
+});
+
 test('whose mail comes by the company’s Google sign-in keeps it when they disconnect the calendar', async () => {
   const company = { refreshToken: 'company', email: 'me@quill.example', via: 'sso', mail: true, calendar: true };
   await app.saveConfig({ googleClientId: 'client', googleOAuth: company });
