@@ -206,19 +206,21 @@ function ownGuest(cloud: Cloud, caller: Caller, eventToken: string, id: string):
 type Stats = Omit<PageStats, 'cursor' | 'more'>;
 function statsOf(cloud: Cloud, page: string): Stats {
   const { db, now } = cloud;
-  const sums = (by: 'ref' | 'day', since = ''): [string, number][] =>
-    db.prepare(`SELECT ${by}, sum(count) FROM event_views WHERE token = ? AND day >= ? GROUP BY ${by}`).raw().all(page, since) as [
+  const sums = (by: 'ref' | 'day' | 'substr(day, 1, 10)', since = ''): [string, number][] =>
+    db.prepare(`SELECT ${by}, sum(count) FROM event_views WHERE token = ? AND day >= ? GROUP BY 1`).raw().all(page, since) as [
       string,
       number,
     ][];
   const byRef = sums('ref');
+  const dayBefore = (days: number): string => new Date(now() - days * 24 * hour).toISOString().slice(0, 10);
   return {
     eventToken: page,
     regCount: takenSeats(cloud, page),
     waiting: waitingGuests(cloud, page),
     views: byRef.reduce((sum, [, views]) => sum + views, 0),
     viewsByRef: Object.fromEntries(byRef.filter(([person]) => person)),
-    viewsByDay: Object.fromEntries(sums('day', new Date(now() - 7 * 24 * hour).toISOString().slice(0, 10))),
+    viewsByDay: Object.fromEntries(sums('substr(day, 1, 10)', dayBefore(7))),
+    viewsByHour: Object.fromEntries(sums('day', dayBefore(8))),
   };
 }
 

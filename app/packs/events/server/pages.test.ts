@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { retries, retryEveryMs } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
@@ -95,6 +95,19 @@ test('guests register through a host’s link; the last seat goes to one of two,
   await ann.api(publishEvent, { recordId: 'dinner' });
   await ann.api(pullRegistrations, {});
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: {}, viewsRaw: 2 }] });
+});
+
+test('a page’s views of today begin at the host’s midnight', async () => {
+  vi.stubEnv('TZ', 'Pacific/Auckland');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { world, ann, eventToken, guest } = await start();
+  await using _ = world;
+  await guest('view', {});
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  const view = world.cloud.db.prepare('INSERT INTO event_views VALUES (?, ?, ?, 1)');
+  for (const hours of [-1, -2, -25]) view.run(eventToken, String(hours), new Date(midnight + hours * 3_600_000).toISOString().slice(0, 13));
+  await ann.api(pullRegistrations, {});
+  expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 4, viewsToday: 1, viewsYday: 2, views7: 4 }] });
 });
 
 test('a guest who sends the form again adds to what they answered, and what they leave empty stays', async () => {

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { dayMs } from '#outreach/sequences/shared/schedule.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
 import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
@@ -12,17 +12,29 @@ import { pullEvening } from './evening/pull.ts';
 import { heldSeats, takeRegistration } from './registration.ts';
 import { askEvents } from './service.ts';
 
+/** The views of each day on this computer's calendar. */
+function viewsByDay({ viewsByHour = {}, viewsByDay: byDay }: PageStats): Record<string, number> {
+  const days: Record<string, number> = {};
+  for (const [hour, count] of Object.entries(viewsByHour)) {
+    const day = hour.length > 10 ? localDay(new Date(`${hour}:00Z`)) : hour;
+    days[day] = (days[day] ?? 0) + count;
+  }
+  return Object.keys(days).length ? days : byDay;
+}
+
 /** A page's entry with what the service counted, measured against the last reset. */
 function withStats(room: EventRoom, stats: PageStats, now: number): EventRoom {
-  const day = (days: number): number => stats.viewsByDay[new Date(now - days * dayMs).toISOString().slice(0, 10)] ?? 0;
+  const byDay = viewsByDay(stats);
+  const dayBefore = (days: number): string => localDay(new Date(inDays(-days, now)));
+  const day = (days: number): number => byDay[dayBefore(days)] ?? 0;
   const { raw = 0, byRef = {}, at = '' } = room.viewsReset ?? {};
   const views = Math.max(0, stats.views - raw);
   const since = (count: number): number => (at ? Math.min(count, views) : count);
   const counts = {
     views,
-    views7: since(Object.values(stats.viewsByDay).reduce((sum, count) => sum + count, 0) - day(7)),
+    views7: since([0, 1, 2, 3, 4, 5, 6].reduce((sum, days) => sum + day(days), 0)),
     viewsToday: since(day(0)),
-    viewsYday: at && at.slice(0, 10) >= new Date(now).toISOString().slice(0, 10) ? 0 : since(day(1)),
+    viewsYday: at && localDay(new Date(at)) >= dayBefore(0) ? 0 : since(day(1)),
     viewsRaw: stats.views,
     viewsTodayRaw: day(0),
     viewsByRef: Object.fromEntries(

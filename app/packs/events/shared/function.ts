@@ -60,6 +60,8 @@ export interface PageStats {
   viewsByRef: { [personId: string]: number };
   /** By UTC day, the last eight. */
   viewsByDay: { [day: string]: number };
+  /** By UTC hour, such as `2030-03-10T21`, and by day what was counted so earlier; none from an older service. */
+  viewsByHour?: { [hour: string]: number };
   /** The `since` of the next pull, which should follow at once when there is `more`. */
   cursor: number;
   more: boolean;
