@@ -86,6 +86,7 @@ test.each([
   ['I restored the wrong backup, how do I undo it?', 'Settings: Undo a wrong restore'],
   ['I have a new laptop. How do I move everything?', 'Settings: Move to a new computer or laptop'],
   ['How do I transfer zovira to another computer?', 'Settings: Move to a new computer or laptop'],
+  ['Can I use it on two computers?', 'Settings: Use it on two computers'],
   ['How do I set up AI?', 'Settings: Connect an AI provider'],
   ['How do I share a record with a colleague?', 'Sharing: Share an account or another record'],
   ['How do I find new contacts at a company?', 'Company page: Get new contacts at a company from Apollo or AI'],
