@@ -6,6 +6,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { taggedPeople, type Note } from '#book/notes/shared/note.ts';
+import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -113,13 +114,16 @@ function heldEvents(activity: Activity, { whoOf }: TheirSide): EngagementEvent[]
 }
 
 /** Meetings that only a note tells of, and texts that they sent. */
-function notedEvents(notes: readonly Note[], held: readonly EngagementEvent[], { belongs, whoOf }: TheirSide): EngagementEvent[] {
-  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => _cfDayOf(at)));
+function notedEvents(notes: readonly Note[], activities: readonly Activity[], { belongs, whoOf }: TheirSide): EngagementEvent[] {
+  const held = activities.filter((activity) => heldActivity(activity)?.counts.includes('meetings'));
+  const [ids, days] = [new Set(held.map(({ id }) => id)), new Set(held.map((one) => _cfDayOf(heldActivity(one)?.at ?? '')))];
+  // A meeting may be written down days later: then its note names it.
+  const isKnown = ({ activityId = '' }: Note, at: string): boolean => ids.has(activityId) || days.has(_cfDayOf(at));
   const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
   return named.filter(belongs).flatMap((note): EngagementEvent[] => {
     const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
-    const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
-    if (isMeeting && !meetingDays.has(_cfDayOf(at))) return [{ at, kind: 'meeting', who }];
+    const isMeeting = _zvNoteIsTx(note) || note.kind === 'meeting';
+    if (isMeeting && !isKnown(note, at)) return [{ at, kind: 'meeting', who }];
     return theyTexted(note) ? [{ at, kind: 'in', who }] : [];
   });
 }
@@ -157,12 +161,12 @@ export async function eventsFor(app: App, companyId: string, deal?: Opportunity)
     store.findAny('prospect_room', { entityId: [companyId, ...dealIds, ...ids] }),
   ]);
 
-  const held = activities.filter(side.belongs).flatMap((activity) => heldEvents(activity, side));
+  const theirs = activities.filter(side.belongs);
   const shared = zones.filter(({ variant }) => variant !== 'team');
   const events = [
     ...mailEvents(mail, tracked, own, side),
-    ...held,
-    ...notedEvents(notes, held, side),
+    ...theirs.flatMap((activity) => heldEvents(activity, side)),
+    ...notedEvents(notes, theirs, side),
     ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: side.whoOf(row.contactId, row.toKey) }))),
     ...shared.flatMap((zone) => zoneEvents(zone, config, me, side)),
   ];

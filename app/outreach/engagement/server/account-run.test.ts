@@ -232,6 +232,15 @@ test('a colleague’s account is theirs to score, and one without a deal leaves 
   expect(app.store.get('account_engagement', 'sea')?.hasOpenDeal).toBe(false);
 });
 
+test('a meeting whose transcript was filed days later is one meeting', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
+  const day = (days: number): string => new Date(ago(days)).toISOString();
+  await app.store.put('activity', { id: 'met', companyId: 'sea', activityType: 'meeting', status: 'done', meetingStart: day(4) });
+  const note = { companyId: 'sea', entityId: 'sea', isTranscript: true, text: 'Dana: two doors' };
+  await app.store.put('note', { ...note, id: 'late', activityId: 'met', date: day(2) });
+  expect(await app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'sea', counts: { meetings: 1 } }] });
+});
+
 test('a page opened after a start shows the scores of the last run until all are scored anew', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
   await mailFrom('dana', 3);

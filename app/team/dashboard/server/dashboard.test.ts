@@ -125,6 +125,18 @@ test('what a rep notes as done on Friday counts for their manager on its own day
   // Written down in the evening, of the meeting in the morning.
   const evening = { noteType: 'meeting', companyId: 'Comp-1', entityId: 'Comp-1', activityId: 'Act-1', date: before(40) };
   await store.put('note', { id: 'Note-2', ...evening, text: 'We met', aiEvaluation: 'They want two' });
+  // The own side was among itself, with the account as its subject.
+  await store.put('activity', {
+    id: 'Act-9',
+    activityType: 'meeting',
+    internal: true,
+    companyId: 'Comp-1',
+    status: 'done',
+    meetingStart: before(60),
+  });
+  await store.put('note', { id: 'Note-3', ...evening, activityId: 'Act-9', text: 'We prepare', aiEvaluation: 'We are ready' });
+  const prepared = await store.put('transcript', { ...workshop, id: 'Call-9', activityId: 'Act-9', endedAt: before(59) });
+  for (const hooks of ben.gather('calls')) await hooks._tsJournalCall?.(prepared, ben);
   await notedDown();
   await ben.use(teamJournal).push();
   await ann.use(teamJournal).pullAsHub();

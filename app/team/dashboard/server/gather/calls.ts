@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { callStart, type Transcript } from '#book/memory/shared/transcript.ts';
-import { activityTime, recapOf, type Activity } from '#book/notes/shared/activity.ts';
+import { activityTime, isAmongUs, recapOf, type Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteParts, oneMeeting, team, typeOf, type CallSource } from '../../shared/calls.ts';
 import type { Window } from '../../shared/windows.ts';
@@ -55,6 +55,9 @@ async function loggedCalls({ store }: App, window: Window, filed: FiledUnder, { 
   return calls;
 }
 
+/** False of a meeting of the user's own side, and of one that did not take place, whatever was written or recorded of it. */
+const isHeldWithThem = (meeting: Activity | null): boolean => !meeting || (!isAmongUs(meeting) && meeting.status !== 'cancelled');
+
 async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
   const ids: string[] = [];
   await eachInSteps(await store.findLiteSoon('transcript', ['endedAt', 'createdAt', 'durationMs', 'syncedFromInstall']), (row) => {
@@ -66,7 +69,7 @@ async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, 
   await eachInSteps(ids, (id) => {
     const call = store.get('transcript', id);
     const meeting = call?.activityId ? store.get('activity', call.activityId) : null;
-    if (!call || !isTold(call) || (meeting && !isTold(meeting))) return;
+    if (!call || !isTold(call) || !isHeldWithThem(meeting) || (meeting && !isTold(meeting))) return;
     const at = callStart(call);
     const { title = 'Call', next_steps: steps = [], objections, durationMs = 0, id: transcriptId } = call;
     const noted = noteParts((evaluated.get(transcriptId) ?? []).filter(isTold));
@@ -96,7 +99,7 @@ async function notedCalls({ store }: App, window: Window, filed: FiledUnder, { i
     const meeting = store.get('activity', first.activityId ?? '');
     const at = meeting ? activityTime(meeting) : ms(first.date || first.createdAt);
     const parts = noteParts(notes.map((note) => ({ ...note, text: textOf(note) })));
-    if (!parts.summary || !within(window, at) || (meeting && !isTold(meeting))) return [];
+    if (!parts.summary || !within(window, at) || !isHeldWithThem(meeting) || (meeting && !isTold(meeting))) return [];
     const type = first.noteType?.toLowerCase();
     const title = first.title || meeting?.subject || (type === 'call' ? 'Call' : 'Meeting');
     return [{ ...filed(first), ...parts, at, title, type, fromNote: true }];

@@ -124,7 +124,7 @@ export async function _tsJournalEmailOut(app: App, info: SendDescription): Promi
 export async function _tsJournalCall(app: App, call: Transcript): Promise<void> {
   const record: AnyRecord = { ...call };
   const companyId = call.companyId || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
-  if (!isTold(app, companyId) || isKeptOff(app, call.id)) return;
+  if (!isTold(app, companyId) || isKeptOff(app, call.id) || isAmongUs(app.store.get('activity', call.activityId ?? '') ?? {})) return;
   if ((await app.store.find('journal', { about: call.id })).some(({ kind }) => kind === 'call_summary')) return;
   const payload = {
     summary: cut(call.summary, longestRecap),
@@ -153,8 +153,10 @@ const evaluation = ['aiEvaluation', 'aiHighlights', 'aiNextSteps', 'aiCustomerAc
 
 /** A meeting may be written down hours later, and is told of at its own time. */
 function noteEntry({ store }: App, note: Note): Told {
-  const { noteType = '', transcriptId, isTranscript } = note;
+  const { transcriptId, isTranscript } = note;
   const meeting = store.get('activity', note.activityId ?? '');
+  // What the own side said among itself is no talk with a customer.
+  const noteType = (!meeting || !isAmongUs(meeting)) && note.noteType ? note.noteType : '';
   const title = note.title || meeting?.subject || '';
   const read = Object.fromEntries(evaluation.flatMap((field) => (note[field] ? [[field, note[field]]] : [])));
   const at = /^(?:meeting|call)$/i.test(noteType) && { at: meeting ? activityTime(meeting) : noteTime(note) };

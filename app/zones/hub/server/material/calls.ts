@@ -18,9 +18,9 @@ const blankCall = { txId: '', summary: '', text: '', transcript: '', full: '', m
 const isMeeting = (type: string): boolean => /meeting|demo|onsite/i.test(type);
 
 function callOfTranscript(transcript: Transcript): AccountCall {
-  const { id, title, createdAt = '', text = '', signals: highlights, next_steps: nextSteps } = transcript;
+  const { id, title, createdAt: at = '', text = '', activityId: meetingId = '', signals: highlights, next_steps: nextSteps } = transcript;
   const summary = labelledSummary(transcript.summary, { highlights, nextSteps });
-  return { ...blankCall, id, txId: id, subject: title ?? '', at: createdAt, summary, ai: summary !== '', transcript: text, rank: 3 };
+  return { ...blankCall, id, txId: id, meetingId, subject: title ?? '', at, summary, ai: summary !== '', transcript: text, rank: 3 };
 }
 
 /** What is kept to the team never reaches a customer's page. */
@@ -47,6 +47,10 @@ function callOfNote(note: Note): AccountCall | [] {
   };
 }
 
+function heldAt(activity: Activity): string {
+  return (activity.allDay && daysOf(activity).dateKey) || firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
+}
+
 /** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   if (noteBehind(activity)) return [];
@@ -57,8 +61,8 @@ function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   const from = Date.parse(allDay && dateKey ? `${endKey || dateKey}T24:00` : meetingStart);
   const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && !wasMoved(activity) && from < now);
   if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
-  const at = (allDay && dateKey) || firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
-  return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text: toldInNotes(activity), meeting, rank: 1 };
+  const told = { txId: transcriptId, text: toldInNotes(activity) };
+  return { ...blankCall, id, meetingId: id, subject, at: heldAt(activity), ...told, meeting, rank: 1 };
 }
 
 /** Without a title, or with the one that the app gives. */
@@ -103,9 +107,16 @@ export async function callsOf(app: App, entityType: string, id: string): Promise
   const tellsOfUs = ({ activityId = '' }: { activityId?: string | undefined }): boolean => isAmongUs(store.get('activity', activityId));
   // What was written on a meeting that nobody came to is no call.
   const wasOff = ({ activityId = '' }: Note): boolean => store.get('activity', activityId)?.status === 'cancelled';
+  /** A note may be written, and a recording brought in, days after the meeting. */
+  function atMeeting(call: AccountCall): AccountCall {
+    const meeting = store.get('activity', call.meetingId ?? '');
+    return meeting?.meetingStart ? { ...call, at: heldAt(meeting) } : call;
+  }
   return folded([
-    ...recorded.filter((one) => !kept.has(one.id) && !tellsOfUs(one)).map(callOfTranscript),
-    ...noted.filter((note) => !tellsOfUs(note) && !wasOff(note) && !isUnderReview(note)).flatMap(callOfNote),
+    ...recorded.filter((one) => !kept.has(one.id) && !tellsOfUs(one)).map((one) => atMeeting(callOfTranscript(one))),
+    ...noted
+      .filter((note) => !tellsOfUs(note) && !wasOff(note) && !isUnderReview(note))
+      .flatMap((note) => [callOfNote(note)].flat().map(atMeeting)),
     ...logged.filter((one) => !isAmongUs(one) && !isUnderReview(one)).flatMap((one) => callOfActivity(one, app.now())),
   ]);
 }

@@ -289,8 +289,10 @@ test('a meeting and what was written of it are one, and one that was not held is
       activityId,
       noteType: 'meeting',
       text: 'x',
+      date: '2026-01-07T09:00:00Z',
     });
-  expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c9')).toMatchObject([{ subject: 'Tour' }]);
+  // It is told of on the day on which they met, and not on which it was written down.
+  expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c9')).toMatchObject([{ subject: 'Tour', at: times.meetingStart }]);
 });
 
 test('how to join a meeting, and who booked it, is not told as what came of it', async () => {
