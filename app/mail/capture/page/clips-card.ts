@@ -4,7 +4,7 @@ import { empty, icon, pill } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import { recordClips, type Clip } from '../shared/clip.ts';
+import { gistOf, recordClips, type Clip } from '../shared/clip.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -15,11 +15,13 @@ declare module '#core/page/sections.ts' {
 
 const most = { clips: 12, signals: 4 };
 
-function oneClip({ url, title, capturedAt = '', summary, signals = [], aiError }: Clip): Html {
+function oneClip(clip: Clip): Html {
+  const { url, title, capturedAt = '', summary, signals = [], aiError } = clip;
+  const gist = gistOf(clip);
   const failed = !summary && aiError && html`<p class="soon">Saved, but AI extraction failed — the text is still here and searchable.</p>`;
   return html`<article class="clip">
     <h3><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}<span class="grow"></span><span class="num">${_cfDayOf(capturedAt)}</span></h3>
-    ${summary && html`<p>${summary}</p>`}${failed}
+    ${gist && html`<p>${gist}</p>`}${failed}
     ${signals.length > 0 && html`<div class="signals">${signals.slice(0, most.signals).map((signal) => pill(signal, 'amber'))}</div>`}
   </article>`;
 }

@@ -13,7 +13,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, clipPage, deleteClip, fileClip } from '../shared/clip-routes.ts';
-import type { Clip, ClippedName } from '../shared/clip.ts';
+import { gistOf, type Clip, type ClippedName } from '../shared/clip.ts';
 import { isNamed } from '../shared/clips-for.ts';
 import { _liClipIdentity } from '../shared/linkedin.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
@@ -84,7 +84,7 @@ export const answerClipsPage: Answered[] = [
         const people = clip.people?.map(({ contactId, ...person }) => {
           return isInContacts(app, { ...person, contactId }) ? { ...person, contactId } : person;
         });
-        return { ...listed, ...(people && { people }), company: account?.name ?? '', offers };
+        return { ...listed, gist: gistOf(clip), ...(people && { people }), company: account?.name ?? '', offers };
       }),
     };
   }),

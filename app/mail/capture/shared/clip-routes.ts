@@ -5,8 +5,9 @@ import type { Clip } from './clip.ts';
 interface Done {
   ok: true;
 }
-/** A clip as its page lists it: without the page's own words. */
+/** A clip as its page lists it: with the first of the page's own words at most. */
 export interface ListedClip extends Omit<Clip, 'text'> {
+  gist: string;
   /** The name of the account that it is filed under. */
   company: string;
   /** What it tells of that account and the account's record lacks. */

@@ -62,5 +62,11 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** What a clip tells: as an AI summed it up, else in the page's own first words. */
+export function gistOf({ summary, description, text = '' }: Pick<Clip, 'summary' | 'description' | 'text'>): string {
+  const words = (summary || description || text.slice(0, 2000)).replace(/\s+/g, ' ').trim();
+  return summary || words.length <= 240 ? words : `${words.slice(0, 240).replace(/[.,;:]*\s\S*$/, '')}…`;
+}
+
 /** The clips that are about a record, the newest first. */
 export const recordClips: Route<{ type: string; id: string }, { ok: true; clips: Clip[] }> = route('GET', '/api/clip/for');

@@ -57,7 +57,7 @@ function personRow(clip: ListedClip, { name, title, contactId }: ClippedName, in
 }
 
 function oneClip(clip: ListedClip): Html {
-  const { id, url, title, capturedAt = '', summary, signals = [], aiError, people = [], company, offers } = clip;
+  const { id, url, title, capturedAt = '', summary, gist, signals = [], aiError, people = [], company, offers } = clip;
   const file = company
     ? button({ label: `Filed under ${company}`, small: true, press: call('_clipFilePick', id), more: { title: 'File it elsewhere' } })
     : button({ label: 'File under an account', small: true, kind: 'line', press: call('_clipFilePick', id) });
@@ -74,7 +74,7 @@ function oneClip(clip: ListedClip): Html {
     <h2><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}
       <span class="grow"></span><span class="num muted">${nearDay(capturedAt)}</span>${file}
       ${iconButton({ label: 'Delete this clip', icon: 'trash', small: true, press: call('_clipDelete', id) })}</h2>
-    ${summary && html`<p>${summary}</p>`}
+    ${gist && html`<p>${gist}</p>`}
     ${!summary && aiError && html`<p class="soon">Saved, but AI extraction failed — the text is still here and searchable.</p>`}
     ${signals.length > 0 && html`<div class="signals">${signals.map((signal) => pill(signal, 'amber'))}</div>`}
     ${people.map((person, index) => personRow(clip, person, index))}
