@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, on } from './handlers.ts';
 import { openFrame } from './testing.ts';
-import { tellWhile } from './toast.ts';
+import { offerWayOut, tellWhile } from './toast.ts';
 import './undo-key.ts';
 import { offerUndo } from './way-back.ts';
 
@@ -193,4 +193,15 @@ test('a screen reader hears what the status line says by itself, once for a whol
   expect(heard()).toBe('off');
   audit.done('All are read');
   expect(heard()).toBe('polite');
+});
+
+test('a notice of something that is not set up leads to where it is, once however often it is said', () => {
+  offerWayOut('No map key', () => ({ label: 'Enter one', js: call('dismissToast', 'another') }));
+  const say = (title: string, msg: string): unknown => on.showToast({ kind: 'error', title, msg });
+  say('No map', '2 failed: No map key');
+  say('No route', 'No map key');
+  expect(Array.from(document.querySelectorAll('.toast-title'), ({ textContent }) => textContent)).toEqual(['No route']);
+  expect(document.querySelector('.toast .acts')?.textContent).toBe('Enter one');
+  say('Not saved', 'The disk is full');
+  expect(document.querySelectorAll('.toast .acts')).toHaveLength(1);
 });

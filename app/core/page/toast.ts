@@ -55,6 +55,21 @@ function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
   </div>`;
 }
 
+type WayOut = { label: string; js: Call } | false;
+const waysOut = new Map<string, () => WayOut>();
+
+/** A notice with these words leads to where what it lacks is set up. */
+export const offerWayOut = (words: string, wayOut: () => WayOut): void => void waysOut.set(words, wayOut);
+
+/** One stands for all that lack the same. */
+function withWayOut(options: ToastOptions): ToastOptions {
+  const { msg, actionLabel, actions = [] } = options;
+  if (typeof msg !== 'string' || actionLabel || actions.length) return options;
+  const [words = '', wayOut] = [...waysOut].find(([lacking]) => msg.includes(lacking)) ?? [];
+  const offered = wayOut?.();
+  return offered ? { id: `toast-${words.replace(/\W+/g, '-')}`, duration: 8000, ...options, actions: [offered] } : options;
+}
+
 /** A toast that is read or pressed stays until the pointer and the focus have left it. One that took its place has a time of its own. */
 function leaveAfter(toast: Element, ms: number): void {
   setTimeout(() => {
@@ -81,7 +96,7 @@ function replaceSame(toast: Element, words: string): void {
 
 /** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */
 export function showToast(given: ToastOptions | string, kindOfText: ToastOptions['kind'] = 'info'): string {
-  const options = typeof given === 'string' ? { title: given, kind: kindOfText } : given;
+  const options = typeof given === 'string' ? { title: given, kind: kindOfText } : withWayOut(given);
   const kind = options.kind === 'warn' ? 'warning' : (options.kind ?? 'info');
   const id = options.id ?? `toast-${++made}`;
   document.getElementById(id)?.remove();
