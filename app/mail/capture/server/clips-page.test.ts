@@ -44,7 +44,10 @@ test('a clip that no AI has read shows the first of its own words', async () => 
   await clip({ url: 'https://harlow.example/about' });
   await clip({ url: 'https://harlow.example/long', text: `We freeze fish. ${'All day and all night long. '.repeat(20)}` });
   const gists = (await clips()).flatMap(({ url, gist }) => (/about|long/.test(url) ? gist : []));
-  expect(gists.toSorted((a, b) => a.length - b.length)).toEqual(['We freeze fish.', expect.stringMatching(/^We freeze fish\..{180,230}\w…$/)]);
+  expect(gists.toSorted((a, b) => a.length - b.length)).toEqual([
+    'We freeze fish.',
+    expect.stringMatching(/^We freeze fish\..{180,230}\w…$/),
+  ]);
 });
 
 test('a clipped page is read, filed by its site, and gives the account and the contacts what they lack', async () => {
