@@ -1,5 +1,5 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -27,7 +27,7 @@ export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
   return {
     sched: app.loadConfig().sendSchedule ?? {},
     cutoffMs,
-    overMs: cutoffMs && Math.max(cutoffMs, lastDayMs) + dayMs,
+    overMs: cutoffMs && inDays(1, Math.max(cutoffMs, lastDayMs)),
     anchorMs: (anchor, contactId) => day && _evAnchorMs(anchor, ...day, record, contactId),
     eventDate: date ? localDay(date) : '',
     firstNeverDefer: Boolean(sequence.eventId),

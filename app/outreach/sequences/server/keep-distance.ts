@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { dayIn, plan } from '../shared/plan.ts';
-import { _anchorSpreadMs, dayMs, type SendSchedule } from '../shared/schedule.ts';
+import { _anchorSpreadMs, dayMs, daysLater, type SendSchedule } from '../shared/schedule.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { sendQueue } from './door.ts';
 import { _seqTimingDeps } from './enrolment.ts';
@@ -41,7 +41,7 @@ export async function keepDistance(
       spreadMs,
       nowMs: app.now(),
       delayDays: 1,
-      prevDueMs: own + dayOf(atMs) - dayOf(dueAt),
+      prevDueMs: daysLater(own, (dayOf(atMs) - dayOf(dueAt)) / dayMs, sched.tz ?? ''),
       cutoffMs: sequence ? _seqTimingDeps(app, sequence).cutoffMs : 0,
     },
   );

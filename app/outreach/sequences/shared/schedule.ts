@@ -70,7 +70,7 @@ export function _schedIsWeekend(instant: number, zone: string): boolean {
 }
 
 /** The same time of day so many days later, though a day between may have 23 or 25 hours; on this computer's clock when the zone is empty. */
-function daysLater(instant: number, days: number, zone: string): number {
+export function daysLater(instant: number, days: number, zone: string): number {
   if (!zone) return inDays(days, instant);
   const { year, month, day, hour, minute } = _schedPartsInTz(instant, zone);
   return _evZonedMs(+year, +month - 1, +day + days, +hour, +minute, zone) + (instant % minuteMs);

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { mailSync } from '#mail/mailbox/server/door.ts';
 import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.ts';
@@ -33,9 +34,9 @@ test.each([12, 23.75])(
     app.now = () => began;
     await startSequence(app, ['ann']);
     await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
-    const back = began + 30 * dayMs;
+    const back = inDays(30, began);
     for (const days of [2, 6])
-      await app.api(scheduleEmail, { contactId: 'ben', followupId: 'Fu-1', dueAt: new Date(began + days * dayMs).toISOString() });
+      await app.api(scheduleEmail, { contactId: 'ben', followupId: 'Fu-1', dueAt: new Date(inDays(days, began)).toISOString() });
     app.now = () => back;
     await pass(app);
     expect([await daysOf(app, 'ann', back), await daysOf(app, 'ben', back)]).toEqual([
