@@ -10,6 +10,7 @@ import { readOp } from '#insight/reports/shared/report-values.ts';
 import { countryCode } from '#insight/maps/shared/countries.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { isDone, isOver, type Activity } from '#book/notes/shared/activity.ts';
+import { dueOn } from '#day/calendar/shared/activity-days.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _fieldHit, _lveVal, _queryOne, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import type { ToolInput } from '../../shared/tool.ts';
@@ -163,7 +164,7 @@ const taskWords = (filter: ToolInput): string => firstText(filter, 'value').toLo
 const taskStandings: readonly (readonly [words: RegExp, holds: (task: Partial<Activity>, today: string) => boolean])[] = [
   [/^(done|completed?|finished|closed)$/, isDone],
   [/^(pending|to ?do|incomplete|uncompleted|unfinished|in progress|not (done|started|completed?|finished))$/, (task) => !isOver(task)],
-  [/^(overdue|late|past due)$/, (task, today) => !isOver(task) && Boolean(task.dueDate) && _cfDayOf(task.dueDate!) < today],
+  [/^(overdue|late|past due)$/, (task, today) => !isOver(task) && Boolean(task.dueDate) && dueOn(task, today) < today],
 ];
 
 /** Who works alone is not named on each of their deals. */
@@ -174,7 +175,11 @@ export async function testFor(app: App, type: string, filter: ToolInput, fieldOf
     type === 'activity' && test.field === 'status' ? taskStandings.find(([words]) => words.test(taskWords(filter))) : undefined;
   if (standing && /^(|eq|ne|n?contains)$/.test(opIn(filter))) {
     const isReversed = (filter['not'] === true) !== opIn(filter).startsWith('n');
-    return { ...test, reads: ['dueDate'], passes: (record) => standing[1](record as Partial<Activity>, localDay(now)) !== isReversed };
+    return {
+      ...test,
+      reads: ['dueDate', 'endDate'],
+      passes: (record) => standing[1](record as Partial<Activity>, localDay(now)) !== isReversed,
+    };
   }
   if (type !== 'opportunity' || test.field !== 'owner' || !isUser(filter['value'])) return test;
   const isOwn = await app.use(deals).ownDeals();

@@ -21,7 +21,7 @@ import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { replies } from '#day/briefs/server/door.ts';
-import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { daysOf, dueOn } from '#day/calendar/shared/activity-days.ts';
 import { comingMeetings } from '#day/meetings/server/door.ts';
 import { askReader } from '#outreach/tracking/server/door.ts';
 import { doneByOther } from '#team/sync/server/door.ts';
@@ -131,8 +131,8 @@ async function meetingRows(app: App, { type, id: recordId }: Scope, activities: 
 
 function taskRows(app: App, activities: readonly Activity[]): Row[] {
   const doer = doneByOther(app);
-  const tasks = activities.filter((one) => !isMeeting(one)).map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
   const today = dayFrom(app.now());
+  const tasks = activities.filter((one) => !isMeeting(one)).map((task) => ({ ...task, due: dueOn(task, today) }));
   return tasks
     .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'))
     .map(({ id, subject = 'Task', due, assignee }) => ({
