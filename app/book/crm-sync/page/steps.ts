@@ -120,6 +120,8 @@ function dryRunStep(wizard: Wizard): Html {
     ${acts(button({ label: 'Back', press: call('_zvSyncWizGo', 1) }), button({ label: 'Import', kind: 'primary', press: call('_zvSyncWizApply', element) }))}`;
 }
 
+const mostErrors = 8;
+
 function importStep({ run }: Wizard): Html {
   if (!run) return html`<p role="status">Importing… making the new fields and record types, then every record.</p>${progress('Importing')}`;
   const { created, matched, updated, linked, fieldsMade, typesMade, conflicts, errors } = run;
@@ -128,7 +130,8 @@ function importStep({ run }: Wizard): Html {
       <li>${grouped(created)} created · ${grouped(matched)} matched to records you had · ${grouped(updated)} updated · ${grouped(linked)} references linked</li>
       <li>${counted(fieldsMade, 'new field')}${typesMade.length > 0 && ` · new record types: ${typesMade.join(', ')}`}</li>
       ${conflicts > 0 && html`<li>${counted(conflicts, 'field')} changed on both sides — decided and logged</li>`}
-      ${errors.slice(0, 8).map((error) => html`<li class="late">${error}</li>`)}
+      ${errors.slice(0, mostErrors).map((error) => html`<li class="late">${error}</li>`)}
+      ${errors.length > mostErrors && html`<li class="muted">and ${errors.length - mostErrors} more</li>`}
     </ul>
     ${acts(button({ label: 'Keep in step →', kind: 'primary', press: call('_zvSyncWizGo', 4) }))}`;
 }

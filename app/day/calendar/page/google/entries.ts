@@ -70,7 +70,7 @@ export function _zvCalDetailHtml(entry: Entry): Html | '' {
   if (!isSent && !link && !invited.length && !text && !page) return '';
   return html`${isSent && html`<p class="muted">Sent through Google Calendar: this is the same meeting your guests have.</p>`}
     ${link && linkBlock(link)}
-    ${invited.length > 0 && html`${sectionHead({ title: 'Guests' })}${invited.slice(0, mostGuests).map(guestRow)}`}
+    ${invited.length > 0 && html`${sectionHead({ title: 'Guests' })}${invited.slice(0, mostGuests).map(guestRow)}${invited.length > mostGuests && html`<p class="hint">and ${invited.length - mostGuests} more</p>`}`}
     ${text && html`<div class="cal-notes cal-scroll">${text}</div>`}
     ${page && button({ label: 'Open in Google Calendar', icon: 'external', kind: 'quiet', small: true, press: call('_zvCalOpen', page) })}`;
 }

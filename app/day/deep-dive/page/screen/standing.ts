@@ -160,6 +160,8 @@ function gradeCard({ label, grade, sub }: Cell): Html {
   return html`<div class="dd-grade-card"><small class="cut">${label}</small><b class="dd-grade ${grade && on._gradeColor(grade)}${grade.length > 2 && ' word'}">${grade || '—'}</b><span class="cut muted">${sub}</span></div>`;
 }
 
+const mostPeople = 12;
+
 export const standing: DeepDiveSection = {
   key: 'analysis',
   label: 'Analysis',
@@ -176,7 +178,7 @@ export const standing: DeepDiveSection = {
         rel?.perContact?.flatMap(({ name, power, powerLabel }) => (power ? [{ label: name, grade: power, sub: powerLabel }] : [])) ?? [];
       const cards =
         people.length > 0 &&
-        html`${partHead({ title: 'Decision power' })}<div class="dd-grade-cards">${people.slice(0, 12).map(gradeCard)}</div>`;
+        html`${partHead({ title: 'Decision power' })}<div class="dd-grade-cards">${people.slice(0, mostPeople).map(gradeCard)}</div>${people.length > mostPeople && html`<p class="hint">and ${people.length - mostPeople} more</p>`}`;
       const reason = rel?.reason && html`<p class="dd-line muted">${rel.reason}</p>`;
       const none = !cells.length && empty({ text: 'Nothing is rated yet.' });
       return html`${_ddRatingsBlockHtml(a, rel, deals, record)}${none}${reason}${cards}${_ddTimelineHtml(acts, notes)}`;

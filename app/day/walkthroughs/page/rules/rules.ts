@@ -171,6 +171,8 @@ const reasons: { readonly [why: string]: string } = {
   partner: 'partners',
 };
 
+const andMore = (rest: number): Html | '' => (rest > 0 ? kit.help(`and ${rest} more`) : '');
+
 function previewStep({ prev, prevBusy }: State): Html {
   if (prevBusy) return kit.help('Reading the mail of the last 30 days…');
   if (!prev?.ok) return html`<p class="soon" role="alert">${kit.err(prev, 'The last 30 days could not be read.')}</p>`;
@@ -181,9 +183,9 @@ function previewStep({ prev, prevBusy }: State): Html {
   );
   return html`<p><b>${kit.plural(people.flagged, 'person', 'people')}</b> would have been flagged, from ${kit.plural(sends, 'tracked mail')}:
       ${people.clicked} clicked, ${people.opened} opened often enough.</p>
-    ${flagged}
+    ${flagged}${andMore(people.flagged - sample.length)}
     ${people.excluded > 0 && html`<p class="wiz-beside"><b>${kit.plural(people.excluded, 'person', 'people')}</b> left out (${why.join(', ')})</p>`}
-    ${excludedSample.map((one) => row({ title: one.name, detail: one.label }))}
+    ${excludedSample.map((one) => row({ title: one.name, detail: one.label }))}${andMore(people.excluded - excludedSample.length)}
     ${kit.help('Domains that you have just typed count once they are saved.')}`;
 }
 
