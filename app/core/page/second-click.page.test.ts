@@ -21,6 +21,12 @@ vi.stubGlobal('_opened', () => {
 });
 const turning = (page: number): string => `Page ${page} <button onclick="_turned(${page + 1})">Next</button>`;
 
+/** A button that has no handler of its own in the page's text. */
+document.addEventListener('click', ({ target }) => {
+  const shown = (target as Element).closest('[data-photo]')?.querySelector('b');
+  if (shown) pressed.push(`photo ${(shown.textContent = String(Number(shown.textContent) + 1))}`);
+});
+
 test.each([
   [
     'takes one row away, not the next one too',
@@ -35,10 +41,11 @@ test.each([
     ['ticked Oak'],
   ],
   ['presses nothing of the page that it opened', '<p><span onclick="_opened()">Marsvik</span></p>', ['opened']],
+  ['shows the photo after the next', '<p data-photo><b>1</b> of 9 <button aria-label="Next"></button></p>', ['photo 2', 'photo 3']],
   ['turns two pages', `<nav>${turning(1)}</nav>`, ['page 2', 'page 3']],
 ])('a double click %s', async (_name, page, expected) => {
   pressed.length = 0;
   document.body.innerHTML = page;
-  await userEvent.dblClick(document.querySelector('[onclick], [onchange]')!);
+  await userEvent.dblClick(document.querySelector('[onclick], [onchange], button')!);
   expect(pressed).toEqual(expected);
 });

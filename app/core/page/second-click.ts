@@ -10,40 +10,46 @@ const typedOn = 'input:not([type=checkbox], [type=radio], [type=button], [type=s
 const seenMs = 400;
 
 interface Pressed {
+  /** What it does: alike for the same button of every row. */
+  does: string;
   /** With its line, by which one of many alike is known. */
   words: string;
-  /** The function that it calls. */
-  calls: string;
 }
 
-function describe(control: Element): Pressed {
-  const line = (control.closest('label') ?? control).parentElement;
-  const [calls = ''] = /^\w*/.exec(control.getAttribute('onclick') ?? control.getAttribute('onchange') ?? '') ?? [];
-  return { words: `${deedOf(control)} ${control.textContent} ${line?.textContent}`, calls };
-}
+const callOf = (control: Element): string =>
+  /^\w*/.exec(control.getAttribute('onclick') ?? control.getAttribute('onchange') ?? '')?.[0] ?? '';
+const ownWords = (control: Element): string => `${deedOf(control)} ${control.textContent}`;
+const withLine = (control: Element): string => `${ownWords(control)} ${(control.closest('label') ?? control).parentElement?.textContent}`;
 
-function pressedAt(target: Element): Pressed {
+function controlAt(target: Element): Element | null {
   const control = target.closest(controls);
-  if (!control) return { words: target.textContent, calls: '' };
-  return describe((control instanceof HTMLLabelElement && control.control) || control);
+  return (control instanceof HTMLLabelElement && control.control) || control;
+}
+
+/** The controls of the page that do the same, such as that of every row. */
+function alike(control: Element): Element[] {
+  const call = callOf(control);
+  if (call) return [...document.querySelectorAll(`[onclick^="${call}("], [onchange^="${call}("]`)];
+  const own = ownWords(control);
+  return [...document.querySelectorAll(control.localName)].filter((one) => !callOf(one) && ownWords(one) === own);
 }
 
 /** The last click that counted, and the others of its kind that were there. */
-let meant: Pressed & { at: number; others: Set<string> } = { words: '', calls: '', at: -Infinity, others: new Set() };
+let meant: Pressed & { at: number; others: Set<string> } = { does: '', words: '', at: -Infinity, others: new Set() };
 let isLate = false;
 
 /** A button that counts or turns pages says something else after each press, and is still the one that was meant. */
-function isAnother({ words, calls }: Pressed): boolean {
-  return words !== meant.words && (!calls || calls !== meant.calls || meant.others.has(words));
+function isAnother({ does, words }: Pressed): boolean {
+  return words !== meant.words && (does !== meant.does || meant.others.has(words));
 }
 
 function note({ target, detail, timeStamp: at }: MouseEvent): void {
   if (!(target instanceof Element)) return;
-  const now = pressedAt(target);
-  isLate = detail > 1 && at - meant.at < seenMs && !target.closest(typedOn) && isAnother(now);
-  if (isLate) return;
-  const alike = now.calls ? document.querySelectorAll(`[onclick^="${now.calls}("], [onchange^="${now.calls}("]`) : [];
-  meant = { ...now, at, others: new Set([...alike].map((one) => describe(one).words)) };
+  const control = controlAt(target);
+  const words = control ? withLine(control) : target.textContent;
+  const does = control ? callOf(control) || ownWords(control) : words;
+  isLate = detail > 1 && at - meant.at < seenMs && !target.closest(typedOn) && isAnother({ does, words });
+  if (!isLate) meant = { does, words, at, others: new Set(control && alike(control).map(withLine)) };
 }
 
 for (const kind of ['mousedown', 'click', 'dblclick'] as const)
