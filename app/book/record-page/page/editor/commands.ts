@@ -1,3 +1,4 @@
+import { followDrag } from '#core/page/follow-drag.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _lmFits, _lmPos, _lmRect, _lmSetPos, heightOf, LM_COLS, peersOf, widthOf } from '../../shared/grid.ts';
@@ -78,7 +79,6 @@ export function _lmDrop(drag: DragEvent, grid: HTMLElement): void {
 
 /** Pulls a tile by its right or lower edge; only the tile's own span follows the pointer until it is let go. */
 export function _lmPull(press: PointerEvent, key: string): void {
-  press.preventDefault();
   press.stopPropagation();
   const handle = press.currentTarget as HTMLElement;
   const tile = handle.closest<HTMLElement>('.lm-tile');
@@ -87,27 +87,24 @@ export function _lmPull(press: PointerEvent, key: string): void {
   if (!tile?.parentElement || !entry || !layout) return;
   const { left, top } = tile.getBoundingClientRect();
   const columnPitch = tile.parentElement.clientWidth / LM_COLS;
-  const { x } = _lmPos(entry, entry.page);
-  const most = x ? LM_COLS + 1 - x : LM_COLS;
+  const { x: column } = _lmPos(entry, entry.page);
+  const most = column ? LM_COLS + 1 - column : LM_COLS;
   const wide = handle.dataset['dir'] === 'w';
   const size: { w?: number; h?: number } = {};
-  const over = new AbortController();
-  const move = (now: PointerEvent): void => {
-    if (wide) size.w = Math.max(1, Math.min(most, Math.ceil((now.clientX - left) / columnPitch)));
-    else size.h = Math.max(1, Math.min(24, Math.ceil((now.clientY - top) / rowPitch)));
-    if (wide) tile.style.gridColumnEnd = `span ${size.w}`;
-    else tile.style.gridRowEnd = `span ${size.h}`;
-  };
-  const end = (): void => {
-    over.abort();
-    if (size.w === undefined && size.h === undefined) return _layoutMgrRender();
-    resize(peersOf(layout, entry), entry, size);
-    changed();
-  };
-  handle.setPointerCapture(press.pointerId);
-  handle.addEventListener('pointermove', move, over);
-  handle.addEventListener('pointerup', end, over);
-  handle.addEventListener('pointercancel', end, over);
+  followDrag(press, {
+    cursor: wide ? 'ew-resize' : 'ns-resize',
+    move(x, y) {
+      if (wide) size.w = Math.max(1, Math.min(most, Math.ceil((press.clientX + x - left) / columnPitch)));
+      else size.h = Math.max(1, Math.min(24, Math.ceil((press.clientY + y - top) / rowPitch)));
+      if (wide) tile.style.gridColumnEnd = `span ${size.w}`;
+      else tile.style.gridRowEnd = `span ${size.h}`;
+    },
+    end(isDropped) {
+      if (!isDropped || (size.w === undefined && size.h === undefined)) return _layoutMgrRender();
+      resize(peersOf(layout, entry), entry, size);
+      changed();
+    },
+  });
 }
 
 /** Pulls every card up into the free cells above it, on all pages. */
