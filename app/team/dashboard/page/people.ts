@@ -140,9 +140,9 @@ export async function _tdTargetsOpen(): Promise<void> {
 export function _tdTargetsAddRep(): void {
   const input = document.getElementById('tdTgtNew') as HTMLInputElement | null;
   const name = input?.value.trim();
+  input?.focus();
   if (!input || !name) return;
   input.value = '';
-  input.focus();
   const known = _tdTgtNames.find((each) => each.toLowerCase() === name.toLowerCase());
   if (known) return void on.showToast({ kind: 'info', title: `${name} is already listed` });
   _tdTgtNames = [..._tdTgtNames, name];

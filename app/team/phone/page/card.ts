@@ -1,8 +1,9 @@
 import './phone.css';
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { mayTakeOut } from '#core/page/download.ts';
 import { drawInto, formFoot, rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
-import { call, expose, on, wrap } from '#core/page/handlers.ts';
+import { call, element, expose, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, sectionHead, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -37,7 +38,7 @@ export async function openCard(place: HTMLElement): Promise<void> {
       ${formFoot(
         bundleStatus,
         button({ label: 'Download as a file', press: call('_devExport') }),
-        button({ label: 'Send to my phones', kind: 'line', press: call('_devPush') }),
+        button({ label: 'Send to my phones', kind: 'line', press: call('_devPush', element) }),
       )}`,
   }).text;
   await Promise.all([_lanLoad(), _devLoad()]);
@@ -179,9 +180,10 @@ async function _devRevoke(id: string): Promise<void> {
 
 const chosen = (): routes.AccountChoice => ({ myDeals: typed('devSelection') === 'deals' });
 
-async function _devPush(): Promise<void> {
-  say(bundleStatus, 'Sending…');
+async function _devPush(pressed: HTMLButtonElement): Promise<void> {
+  const rest = atWork(pressed, 'Sending…');
   const pushed = await ask(routes.pushBundle, chosen());
+  rest();
   if (pushed.ok) await _devLoad();
   else say(bundleStatus, `Not sent: ${pushed.error}`, 'late');
 }

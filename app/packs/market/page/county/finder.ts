@@ -36,7 +36,7 @@ async function finding<Answer extends { ok: true }>(
 
 export async function _reCtySearchGo(): Promise<void> {
   const q = typed('reCtyQ');
-  if (!q) return;
+  if (!q) return document.getElementById('reCtyQ')?.focus();
   const sentence = `Looking for ${q}, then reading each one that looks likely… this takes a moment, because a title is not evidence.`;
   await finding(sentence, 'Find a county', 'could not search', () => ask(routes.searchCounty, { q }), _reCtyFoundPaint);
 }

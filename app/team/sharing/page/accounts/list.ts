@@ -318,7 +318,8 @@ export async function _saOpenRoomChat(roomId: string): Promise<void> {
   markSeen(roomId);
   if (panelOf('chat')) {
     await on.goPanel('chat');
-    return void on._chatOpenRoom(roomId);
+    on._chatOpenRoom(roomId);
+    return document.getElementById(`teamChatInput_${roomId}`)?.focus();
   }
   on._zvChatOpen();
   await Promise.all([on._zvChatOpenThread(roomId), drawAccounts()]);

@@ -57,7 +57,12 @@ export function todosCard(account?: WorkAccount): Markup {
     : wzTodoListHtml([...todos, ...suggested], week);
   const chosen =
     !account && choice('cid', 'Account', [['', 'No account'], ...accounts.map(({ cid, name }): [string, string] => [cid, name])]);
-  const adding = inRow(input('text', 'Add a to-do…', { maxlength: 200 }), input('due', 'Due', { type: 'date' }), chosen, submit('Add'));
+  const adding = inRow(
+    input('text', 'Add a to-do…', { required: true, maxlength: 200 }),
+    input('due', 'Due', { type: 'date' }),
+    chosen,
+    submit('Add'),
+  );
   return card('To-dos', [list, form(act('wzTodoAdd', element), [hidden('fixed', account?.cid ?? ''), adding])]);
 }
 
@@ -139,7 +144,7 @@ export function wzNotesHtml(notes: readonly WorkNote[] = []): Html {
 }
 
 export function notesCard({ cid, notes }: WorkAccount): Markup {
-  const adding = [hidden('cid', cid), textBox('text', 'Write a note…', { maxlength: 1000 }), inRow(submit('Add note'))];
+  const adding = [hidden('cid', cid), textBox('text', 'Write a note…', { required: true, maxlength: 1000 }), inRow(submit('Add note'))];
   return card('Your notes', [wzNotesHtml(notes), form(act('wzNoteAdd', element), adding)]);
 }
 
