@@ -48,6 +48,8 @@ test('the best answer leads wherever it comes from, weak ones are few, and the A
   const meant = [row('settings', 'Bolts of lightning'), row('page', 'Screws')].map((one) => ({ ...one, isMeant: true }));
   expect(words(on._zvPaletteOrder([...weak, ...meant.toReversed()], 'bolt')).slice(0, 2)).toEqual(['Screws', 'Bolts of lightning']);
   expect(on._zvPaletteOrder(rows, '')).toBe(rows);
+  const atBolt = [row('contact', 'Ann Lee', 'Bolt'), row('company', 'Bolt')];
+  expect(words(on._zvPaletteOrder(atBolt, 'When does Bolt renew?'))).toEqual(['Bolt', 'Ann Lee']);
 });
 
 test('a last name leads to the person, before what is named after them', () => {

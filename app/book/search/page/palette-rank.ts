@@ -2,6 +2,7 @@ import { expose, type Handlers, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { searched } from '#core/shared/searched.ts';
+import { askedAbout } from '#frame/navigation/shared/question.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
@@ -38,10 +39,11 @@ function _typeNames(type: string): string[] {
 const names = (type: string, term: string): boolean =>
   term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
-function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
+/** `about` is what a whole question asks after: its firm answers it as well as the name alone. */
+function rankOf({ kind, label, sub, isMeant }: Row, term: string, about: readonly string[]): number {
   // The server found a person by more than their row shows. Who types "mail" means the inbox, and not the settings of that name.
   const least = isMeant ? (kind === 'page' ? 4 : 3) : kind === 'contact' ? 2 : 0;
-  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), least);
+  const rank = Math.max(...[term, ...about].map((one) => _cmdkRank(plain(label), plain(sub), one)), least);
   // People are looked for by their last name as much as by their first.
   if (rank === 3 && (kind === 'contact' || kind === 'lead')) return 4;
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
@@ -69,7 +71,9 @@ function isShortFor(term: string, text: string): boolean {
 export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
   const wanted = term.trim().toLowerCase();
   if (!wanted) return rows;
-  const ranked = rows.filter(({ kind }) => kind !== 'ai').map((row) => ({ row, rank: rankOf(row, wanted), place: later[row.kind] ?? 0 }));
+  const about = askedAbout(term);
+  const records = rows.filter(({ kind }) => kind !== 'ai');
+  const ranked = records.map((row) => ({ row, rank: rankOf(row, wanted, about), place: later[row.kind] ?? 0 }));
   // A record that only holds the letters somewhere was not meant, and Enter would open it.
   const isMeant = ({ row, rank }: (typeof ranked)[number]): boolean =>
     rank !== 1 || row.kind === 'content' || isShortFor(searched(wanted), searched(`${plain(row.label)} ${plain(row.sub)}`));
