@@ -24,7 +24,7 @@ export const _SHARE_PAYLOAD_ALLOW: ReadonlyMap<string, readonly string[]> = new 
   ['org', words('id name url description productInfo')],
   ['contact', person],
   ['lead', person],
-  ['opportunity', words('id name amount value stage status closeDate product products company contactName createdAt')],
+  ['opportunity', words('id name amount value stage stageEnteredAt status closeDate product products company contactName createdAt')],
   ['note', [...written, ...words('title text content noteType kind isTranscript mentions')]],
   ['activity', [...written, ...words('activityType type subject description')]],
   ['document', words('id filename mimeType size uploadedAt docCategory data')],

@@ -223,7 +223,8 @@ test('a deal that is shared by itself joins the account of that name in the copy
   await ben.store.put('opportunity', { id: 'known', name: 'Cold room', companyId: 'fish' });
   const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
   for (const name of ['Cold room', 'Trucks']) {
-    const { id: rootId } = await ann.store.put('opportunity', { id: name, name, companyId: 'mars' });
+    const at = { stage: 'Proposal', stageEnteredAt: '2026-05-02T10:00:00.000Z' };
+    const { id: rootId } = await ann.store.put('opportunity', { id: name, name, companyId: 'mars', ...at });
     const about = { rootType: 'opportunity', rootId, includeContactIds: [], recipientContactIds: [], recipientMeta };
     const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
     await takeIn(ben);
@@ -235,6 +236,8 @@ test('a deal that is shared by itself joins the account of that name in the copy
     ['Cold room', 'fish'],
     ['Trucks', 'fish'],
   ]);
+  // How long it has stood in its stage is known there, too.
+  expect((await ben.store.find('opportunity', { name: 'Trucks' }))[0]).toMatchObject({ stageEnteredAt: '2026-05-02T10:00:00.000Z' });
 });
 
 test('a shared list brings its accounts and its people', async () => {
