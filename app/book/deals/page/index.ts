@@ -30,6 +30,7 @@ expose({ ...later(rating, ofRating), ...later(board, ofBoard) });
 panel({
   key: 'pipeline',
   label: 'Pipeline',
+  also: 'forecast revenue target my numbers my sales this month this quarter this year',
   icon: 'columns',
   tables: ['opportunity'],
   open: async (place) => (await board()).openBoard(place),
