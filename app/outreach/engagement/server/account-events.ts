@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { taggedPeople, type Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -116,8 +116,9 @@ function heldEvents(activity: Activity, { whoOf }: TheirSide): EngagementEvent[]
 /** Meetings that only a note tells of, and texts that they sent. */
 function notedEvents(notes: readonly Note[], activities: readonly Activity[], { belongs, whoOf }: TheirSide): EngagementEvent[] {
   const held = activities.filter((activity) => heldActivity(activity)?.counts.includes('meetings'));
-  const [ids, days] = [new Set(held.map(({ id }) => id)), new Set(held.map((one) => _cfDayOf(heldActivity(one)?.at ?? '')))];
-  // A meeting may be written down days later: then its note names it.
+  const days = new Set(held.map((one) => _cfDayOf(heldActivity(one)?.at ?? '')));
+  // A meeting may be written down days later: then its note names it. Where the own side was among itself, they did nothing.
+  const ids = new Set([...held, ...activities.filter(isAmongUs)].map(({ id }) => id));
   const isKnown = ({ activityId = '' }: Note, at: string): boolean => ids.has(activityId) || days.has(_cfDayOf(at));
   const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
   return named.filter(belongs).flatMap((note): EngagementEvent[] => {

@@ -232,12 +232,15 @@ test('a colleague’s account is theirs to score, and one without a deal leaves 
   expect(app.store.get('account_engagement', 'sea')?.hasOpenDeal).toBe(false);
 });
 
-test('a meeting whose transcript was filed days later is one meeting', async () => {
+test('a meeting whose transcript was filed days later is one, and one of the own side is none', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
   const day = (days: number): string => new Date(ago(days)).toISOString();
   await app.store.put('activity', { id: 'met', companyId: 'sea', activityType: 'meeting', status: 'done', meetingStart: day(4) });
   const note = { companyId: 'sea', entityId: 'sea', isTranscript: true, text: 'Dana: two doors' };
   await app.store.put('note', { ...note, id: 'late', activityId: 'met', date: day(2) });
+  // Their own side did not take part in this one.
+  await app.store.put('activity', { id: 'ours', companyId: 'sea', activityType: 'internal_meeting', status: 'done', meetingStart: day(6) });
+  await app.store.put('note', { ...note, id: 'prepared', activityId: 'ours', date: day(6) });
   expect(await app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'sea', counts: { meetings: 1 } }] });
 });
 

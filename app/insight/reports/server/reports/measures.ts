@@ -8,6 +8,7 @@ import type { FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { addressFields } from '#book/contacts/shared/other-addresses.ts';
+import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { workTracks } from '#outreach/tracking/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
@@ -144,8 +145,9 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean, 
       if (isInWindow(mail.sentAt || mail.date || mail.createdAt) && (!isInbound(mail) || isWritten(mail))) mails.push(mail);
     },
   );
-  const booked = (await read('activity', ['companyId', 'contactId', 'contactIds', 'meetingStart', 'createdAt'])).filter(
-    (one) => one['meetingStart'] && isInWindow(one['createdAt']),
+  const meetingFields = ['companyId', 'contactId', 'contactIds', 'meetingStart', 'createdAt', 'activityType', 'type', 'internal'];
+  const booked = (await read('activity', meetingFields)).filter(
+    (one) => one['meetingStart'] && isInWindow(one['createdAt']) && !isAmongUs(one),
   );
   // One that tags several people is a call with each of them.
   const calls = booked.flatMap((one) => {

@@ -305,6 +305,7 @@ test('an account counts its mails, calls, opens and clicks once, and has the man
   await app.store.put('email', { id: 'm1', dir: 'in', from: 'p1@harlow.example', contactId: 'p1', date: sentAt });
   await app.store.put('email', { id: 'm2', dir: 'in', from: 'p1@harlow.example', contactId: 'p1', date: sentAt, subject: 'Out of office' });
   await app.store.put('activity', { id: 'a1', contactId: 'p2', meetingStart: sentAt });
+  await app.store.put('activity', { id: 'a2', companyId: 'c1', activityType: 'internal_meeting', meetingStart: sentAt });
   const tracked = { toKey: 'p1@harlow.example', contactId: 'p1', sentAt: '2026-01-01T10:00:00Z', openCount: 1 };
   await app.store.put(tableName('email_track'), { id: 't1', ...tracked, lastOpenAt: '2026-01-01T10:00:02Z', clickCount: 1 });
   await app.store.put(tableName('email_track'), { id: 't2', ...tracked, lastOpenAt: '2026-01-02T10:00:00Z' });
