@@ -76,8 +76,11 @@ export async function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }
 
 /** Reads the settings, after whatever is still being written to them. What was known stays when they can't be read. */
 export async function readThemes(): Promise<Config | undefined> {
-  await saving;
+  const written = saving;
+  await written;
   const config = await ask(readConfig, {});
+  // An answer that is older than a change would undo it.
+  if (written !== saving) return readThemes();
   if ('ok' in config) return undefined;
   ({ themeTemplates: _themeTemplates = {}, hiddenPresetThemes: hiddenPresets = [], currentTheme: _currentThemeName = '_light' } = config);
   return config;

@@ -59,6 +59,25 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
   expect(document.getElementById('themeSaveStatus')?.textContent).toBe('✓ Applied & saved');
 });
 
+test('a theme that is chosen while the settings are still being read stays', async () => {
+  const late = Promise.withResolvers<void>();
+  const read = answers['GET /api/config'] as () => object;
+  let asked = 0;
+  answers['GET /api/config'] = async () => {
+    const then = read();
+    asked += 1;
+    await late.promise;
+    return then;
+  };
+  const loading = on.loadThemeTemplates();
+  await expect.poll(() => asked).toBe(1);
+  on.switchThemePreset('Ocean');
+  answers['GET /api/config'] = read;
+  late.resolve();
+  await loading;
+  expect(editorList.value).toBe('Ocean');
+});
+
 test('edits of Light, once reset, leave Light and not Dark', async () => {
   await expect.poll(() => field('--bg').value).toBe('#ffffff');
   // Also where the page became a dark one.

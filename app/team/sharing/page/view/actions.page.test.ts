@@ -107,7 +107,11 @@ test('what is shared without asking by the account’s rule is not asked about i
 });
 
 test('a second question answers the first with no', async () => {
-  const both = [on._roomShareGate('r1', 'note'), on._roomShareGate('r1', 'activity')];
+  const both: Promise<boolean>[] = [];
+  for (const about of ['note', 'activity']) {
+    both.push(on._roomShareGate('r1', about));
+    await expect.poll(() => document.querySelector('#roomShareGate')?.textContent).toContain(`Share this ${about}?`);
+  }
   await reply('yes');
   expect(await Promise.all(both)).toEqual([false, true]);
 });
