@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { inTurn } from '#core/page/in-turn.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { ThemeValues } from '#frame/themes/shared/config.ts';
@@ -14,7 +15,7 @@ export const savedUnder = 'zovira-look-saved';
 export let _themeTemplates: Record<string, ThemeValues> = {};
 export let _currentThemeName = '_light';
 export let hiddenPresets: string[] = [];
-let saving: Promise<{ ok: boolean }> = Promise.resolve({ ok: true });
+const settings = inTurn();
 
 export function isCore(name: string): boolean {
   return name.startsWith('_') && !Object.hasOwn(_themeTemplates, name);
@@ -66,7 +67,7 @@ export async function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }
   const remember = (): unknown => currentTheme && keep(storedUnder, currentTheme);
   // Other windows put a theme on as soon as they hear its name: a new one must be in the settings by then.
   if (!themeTemplates) remember();
-  const saved = await (saving = saving.then(() => ask(writeConfig, change)));
+  const saved = await settings.write(() => ask(writeConfig, change));
   if (themeTemplates && saved.ok) {
     remember();
     tellWindows();
@@ -76,11 +77,7 @@ export async function saveThemes(change: ThemeSettings): Promise<{ ok: boolean }
 
 /** Reads the settings, after whatever is still being written to them. What was known stays when they can't be read. */
 export async function readThemes(): Promise<Config | undefined> {
-  const written = saving;
-  await written;
-  const config = await ask(readConfig, {});
-  // An answer that is older than a change would undo it.
-  if (written !== saving) return readThemes();
+  const config = await settings.read(() => ask(readConfig, {}));
   if ('ok' in config) return undefined;
   ({ themeTemplates: _themeTemplates = {}, hiddenPresetThemes: hiddenPresets = [], currentTheme: _currentThemeName = '_light' } = config);
   return config;

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { rewriteInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { inTurn } from '#core/page/in-turn.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readSlots, setSlots, slotCount, type SlotMap, type SlotWidget } from '../../shared/slots.ts';
@@ -10,6 +11,7 @@ import { readSlots, setSlots, slotCount, type SlotMap, type SlotWidget } from '.
 export let _dashSlots: SlotMap = {};
 /** The same as the server last told it; nothing is saved before it has. */
 let stored: SlotMap | undefined;
+const slots = inTurn();
 /** The kinds that this install has no source for. */
 export let absent: readonly string[] = [];
 
@@ -29,7 +31,7 @@ async function seedBrief(): Promise<void> {
 }
 
 export async function _dashLoadSlots(): Promise<void> {
-  const answer = await ask(readSlots, {});
+  const answer = await slots.read(() => ask(readSlots, {}));
   if (answer.ok) {
     stored = answer.slots;
     _dashSlots = structuredClone(stored);
@@ -62,7 +64,7 @@ export async function _dashSaveSlots(): Promise<boolean> {
   const isChanged = (index: number): boolean => JSON.stringify(_dashSlots[index] || null) !== JSON.stringify(known[index] || null);
   const changes = Object.fromEntries(indexes.filter(isChanged).map((index) => [index, _dashSlots[index] || null]));
   if (!Object.keys(changes).length) return true;
-  const answer = await ask(setSlots, { slots: changes });
+  const answer = await slots.write(() => ask(setSlots, { slots: changes }));
   // What another window has filled meanwhile isn't shown here yet: it would pass for emptied here.
   if (answer.ok) stored = { ...stored, ...structuredClone(changes) };
   else showToast({ kind: 'error', title: 'The slot was not saved', msg: answer.error });

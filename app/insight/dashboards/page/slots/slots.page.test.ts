@@ -66,6 +66,28 @@ test('a slot that can’t be stored keeps what it held, and only what was change
   expect(slot(2).textContent).toContain('Call');
 });
 
+test('a widget that is added while the slots are being read anew stays, also when the next one is added', async () => {
+  localStorage.setItem('zovira_brief_slot_seeded', '1');
+  held = { 2: note };
+  await on._dashLoadSlots();
+  const [read, late] = [answers['GET /api/dashboard/slots'] as () => object, Promise.withResolvers<void>()];
+  answers['GET /api/dashboard/slots'] = async () => {
+    const then = read();
+    await late.promise;
+    return then;
+  };
+  asked.length = 0;
+  const reading = on._dashLoadSlots();
+  await expect.poll(() => asked.length).toBe(1);
+  await on._zvWidgetAddToSlot(5, { label: 'Quote', slot: { kind: 'type', type: 'daily_quote' } });
+  answers['GET /api/dashboard/slots'] = read;
+  late.resolve();
+  await reading;
+  await on._zvWidgetAddToSlot(6, { label: 'Clock', slot: { kind: 'type', type: 'clock' } });
+  expect(held).toMatchObject({ 2: note, 5: { type: 'daily_quote' }, 6: { type: 'clock' } });
+  expect(slot(5).classList.contains('free')).toBe(false);
+});
+
 test('an emptied slot gets its note back, or another slot does where it was filled since', async () => {
   held = { 2: note };
   await on._dashLoadSlots();
