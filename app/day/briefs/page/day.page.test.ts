@@ -198,6 +198,21 @@ test('a late task goes to the next working day unless another is chosen; a refus
   on._briefTaskClose();
 });
 
+test('the drafts overnight are switched off without a change of their time, however late the settings come', async () => {
+  const late = Promise.withResolvers<object>();
+  Object.assign(server.answers, { 'GET /api/config': () => late.promise, 'POST /api/config': { ok: true } });
+  const opening = on._briefSettingsOpen();
+  const box = (): HTMLInputElement | null => document.querySelector('#briefAutoDraftChk');
+  // Whoever is quick presses what stands there.
+  box()?.click();
+  late.resolve({ briefTime: '06:30' });
+  await opening;
+  if (box()?.checked) box()?.click();
+  await vi.waitFor(() => expect(sent('/api/config')).not.toEqual([]));
+  expect(sent('/api/config')).toEqual([{ briefAutoDraft: false }]);
+  box()?.closest('dialog')?.close();
+});
+
 test('guidance for new drafts that was typed and not saved is asked about, and only then', async () => {
   Object.assign(server.answers, { 'GET /api/config': { followupGuidance: 'Short.' }, 'POST /api/config': { ok: true } });
   const escape = (): boolean =>

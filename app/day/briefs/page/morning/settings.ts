@@ -11,36 +11,27 @@ const input = <Kind extends Element = HTMLInputElement>(id: string): Kind | null
 
 const guidance = (): HTMLTextAreaElement | null => input<HTMLTextAreaElement>('briefGuidanceText');
 
-/** Opens at once; the values follow. */
+/** Opens once the settings are read: the switch and the time are saved as they are set, also one that was not known yet. */
 export async function _briefSettingsOpen(): Promise<void> {
+  const config = await ask(readConfig, {});
+  if ('error' in config) return void showToast({ kind: 'error', title: 'Could not read the settings', msg: String(config.error) });
+  const { briefAutoDraft = true, briefTime: value, followupGuidance } = config;
+  const save = call('_briefSaveAutoDraft');
   const dialog = openDialog({
     id: 'briefSettings',
     title: 'Drafts overnight',
     width: 520,
-    body: html`${toggle({ label: 'Draft follow-ups overnight for people who are hot', checked: true, change: call('_briefSaveAutoDraft'), more: { id: 'briefAutoDraftChk' } })}
-      ${field({ label: 'Ready by', type: 'time', change: call('_briefSaveAutoDraft'), more: { id: 'briefTimeInp' } })}
-      ${textArea({ label: 'What every new draft follows', rows: 4, over: true, full: true, more: { id: 'briefGuidanceText', placeholder: 'Short. No “just checking in”. Offer a call on Thursdays.' } })}
+    body: html`${toggle({ label: 'Draft follow-ups overnight for people who are hot', checked: briefAutoDraft, change: save, more: { id: 'briefAutoDraftChk' } })}
+      ${field({ label: 'Ready by', type: 'time', value, change: save, more: { id: 'briefTimeInp' } })}
+      ${textArea({ label: 'What every new draft follows', value: followupGuidance, rows: 4, over: true, full: true, more: { id: 'briefGuidanceText', placeholder: 'Short. No “just checking in”. Offer a call on Thursdays.' } })}
       <p class="muted">Nothing is sent by itself: each draft waits for your press.</p>`,
     actions: [
       button({ label: 'Close', press: call('_dialogClose', element) }),
       button({ label: 'Save guidance', kind: 'primary', press: call('_briefSaveGuidance') }),
     ],
   });
-  // The switch and the time are saved as they are set.
   keepsTyped(dialog, () => guidance()?.value !== guidance()?.defaultValue);
-  const config = await ask(readConfig, {});
-  const [box, time, text] = [input('briefAutoDraftChk'), input('briefTimeInp'), guidance()];
-  if (!box || !time || !text) return;
-  if ('error' in config) {
-    // What was not read would be saved as empty.
-    box.closest('dialog')?.close();
-    return void showToast({ kind: 'error', title: 'Could not read the settings', msg: String(config.error) });
-  }
-  box.checked = config.briefAutoDraft !== false;
-  time.value = config.briefTime ?? '';
-  // Shows unless somebody has begun to type.
-  text.defaultValue = config.followupGuidance ?? '';
-  void on._cfgShown('briefSettings', overnight());
+  await on._cfgShown('briefSettings', overnight());
 }
 
 const overnight = () => ({
