@@ -309,7 +309,7 @@ test('who is away while a sequence is edited again and again gets the later step
     await app.api(storeSequence, { id, name: 'Cold rooms', steps });
     await app.api(reflowSequence, { id });
   }
-  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt?.slice(0, 10))).toEqual(['2027-01-14', '2027-01-18']);
+  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt = '' }) => localDayOf(dueAt))).toEqual(['2027-01-14', '2027-01-18']);
   await app.api(storeSequence, { id, name: 'Cold rooms', steps: [{ stepNum: 1, followupId: 'Fu-1' }] });
   await app.api(reflowSequence, { id });
   expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');

@@ -107,7 +107,7 @@ test('a page that is opened again has what came since, and keeps what its owner 
 
   // Opened again, each asks anew: one that the page had as done, and one that a reader's tick still marks.
   for (const id of ['c1', 'c3']) await store.patch(order, id, { status: 'Pending' });
-  const tick = { kind: 'task', taskId: 'co_c3', done: true, name: 'Elin', at: '2026-02-05T12:00:00Z' } as const;
+  const tick = { kind: 'task', taskId: 'co_c3', done: true, name: 'Elin', at: '2026-02-05T10:00:00Z' } as const;
   await store.patch('prospect_room', 'z', { activity: [tick] });
   const again = await open();
   expect([again.news, stepsOf(again.blocks)]).toEqual([
@@ -166,9 +166,9 @@ test('a client who was picked is found, and jobs or customers of one name see no
 test('a tick approves what its page offers and nothing else, once', async () => {
   const app = await start();
   const ticks = {
-    co_c1: { done: true, at: '2026-02-04T12:00:00Z', name: 'Elin' },
-    co_c2: { done: true, at: '2026-02-04T12:00:00Z' },
-    bid_b1: { done: true, at: '2026-02-05T12:00:00Z' },
+    co_c1: { done: true, at: '2026-02-04T10:00:00Z', name: 'Elin' },
+    co_c2: { done: true, at: '2026-02-04T10:00:00Z' },
+    bid_b1: { done: true, at: '2026-02-05T10:00:00Z' },
     t1: { done: true },
   };
   // It was $800 when the page was published, and is $900 now.

@@ -6,6 +6,7 @@ import { _ccAiRunKey } from './ai-field.ts';
 import { _ccStatusChip } from './badges.ts';
 import { _ccCompFieldVal, _ccComponentsFor, _ccResolveComponents } from './components.ts';
 import { readable } from './flatten.ts';
+import { listUnderWay } from './save.ts';
 import { _ccLkNorm, _ccTableControl } from './structured.ts';
 
 const blocks = [
@@ -41,6 +42,8 @@ const card = (id: string): HTMLElement => document.querySelector<HTMLElement>(`.
 const sent = (path: string): unknown[] => asked.filter((one) => one.path === path && one.body).map(({ body }) => body);
 
 beforeEach(async () => {
+  // A list that is still being stored would be changed in place of the one below.
+  await expect.poll(() => listUnderWay('opportunity', 'd-1', 'steps')).toBeUndefined();
   asked.length = 0;
   layout = [
     { type: 'cc_fields', ccTitle: 'Delivery', ccKind: 'blocks', ccBlocks: blocks, enabled: true, w: 6, h: 3 },

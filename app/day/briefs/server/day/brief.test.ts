@@ -45,7 +45,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   };
   for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
-  const hot = { hot: true, hotReason: 'Clicked twice', hotAt: '2020-04-03T12:00:00Z' };
+  const hot = { hot: true, hotReason: 'Clicked twice', hotAt: '2020-04-03T10:00:00Z' };
   await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Cole', companyId: 'c1', ...hot });
   await app.store.put('lead', { id: 'l1', name: 'Cold', hot: false });
   const now = new Date().toISOString();
