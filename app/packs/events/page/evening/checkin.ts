@@ -50,10 +50,11 @@ async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperatio
 function personRow({ id, name, email, company, walkIn, attended, ratings, notes }: CheckinPerson): Html {
   const own = ratings.find(({ byName }) => byName === host)?.rating;
   const note = notes.find(({ byName }) => byName === host)?.text ?? '';
-  const detail = [company, email, walkIn ? 'walked in' : ''].filter(Boolean).join(' · ');
+  const detail = [company, walkIn ? 'walked in' : ''].filter(Boolean).join(' · ');
+  const afterMark = email.indexOf('@') + 1;
   return html`<div class="person" data-id="${id}">
     <div>
-      <div class="who">${name || email}<small>${detail}</small></div>
+      <div class="who">${name || email}<small>${detail}</small><small>${email.slice(0, afterMark)}<wbr />${email.slice(afterMark)}</small></div>
       <button data-mark aria-pressed="${String(attended === true)}">${attended === true ? 'Here' : 'Check in'}</button>
     </div>
     <details>
