@@ -12,7 +12,7 @@ import { _szFeedbackHtml } from './feedback-look.ts';
 export const noteForm = 'seller-note';
 export const answerForm = 'seller-answer:';
 
-const stateWords = { done: 'Done', waived: 'Waived', now: 'Now', next: 'Next' };
+const stateWords = { done: 'Done', waived: 'Waived', now: 'Now', next: 'To come' };
 
 export function shortDay(day: string): string {
   const noon = new Date(`${day.slice(0, 10)}T12:00`);
@@ -44,6 +44,7 @@ function whereItStands({ home, steps, deal, note, agent }: SellerContent): Block
   const tab = 'Where it stands';
   const facts = [home.town, home.price && `**${home.price}**`, home.status].filter(Boolean).join(' · ');
   const isClosing = deal || steps.every(({ state }) => state === 'done');
+  const hasBegun = steps.some(({ state }) => state !== 'next');
   return [
     { id: 'sz-home', kind: 'section', title: home.address, body: [facts, deal && dealLine(deal)].filter(Boolean).join('\n\n'), tab },
     ...(note ? [{ id: 'sz-note', kind: 'section', title: `From ${agent || 'your agent'}`, note: day(note.at), body: note.text, tab }] : []),
@@ -51,7 +52,12 @@ function whereItStands({ home, steps, deal, note, agent }: SellerContent): Block
       'sz-steps',
       isClosing ? 'The way to closing' : 'What comes next',
       ['Step', 'State', 'Date', 'What happens'],
-      steps.map(({ label, state, detail, date, what }) => [label, `${stateWords[state]}${phrase(' · ', detail)}`, day(date), what]),
+      steps.map(({ label, state, detail, date, what }) => [
+        label,
+        hasBegun ? `${stateWords[state]}${phrase(' · ', detail)}` : detail,
+        day(date),
+        what,
+      ]),
       { title: 'Where the sale stands', tab },
     ),
   ];
