@@ -22,9 +22,10 @@ export function accountLink(cid: string | undefined, name: string | undefined): 
   return cid && accountOf(cid) ? button(name, act('wzGo', wzTabKey(cid)), asLink) : name;
 }
 
+/** No line ends within it. */
 export function wzFmtD(text: string = '', withTime: boolean = false): string {
   const day = monthAndDay(text);
-  return day && withTime && text.length > 10 ? `${day} ${timeOfDay(text)}` : day;
+  return (day && withTime && text.length > 10 ? `${day} ${timeOfDay(text)}` : day).replaceAll(' ', '\u00a0');
 }
 
 export const wzMoney = (amount?: number): string => shortMoney(Number(amount) || 0);
