@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '../handlers.ts';
+import { button } from '../kit/button.ts';
 import { openFrame } from '../testing.ts';
 import type { IconItem } from './stored.ts';
 
@@ -36,6 +37,17 @@ test('a plain caption’s mark becomes an icon; a mark alone and rich content st
     ['✎', false],
     ['+ Add', false],
     ['Plain', false],
+  ]);
+});
+
+test('a button of the kit draws the mark of its caption as an icon, and is found by its whole caption', () => {
+  document.body.innerHTML = ['+ Add', '✨ Fill from AI', '+3 more', 'Save'].map((label) => button({ label }).text).join('');
+  const buttons = [...document.querySelectorAll('button')];
+  expect(buttons.map((one) => [one.textContent, Boolean(one.querySelector('svg'))])).toEqual([
+    ['+ Add', true],
+    ['✨ Fill from AI', true],
+    ['+3 more', false],
+    ['Save', false],
   ]);
 });
 

@@ -1,4 +1,5 @@
 import { attributes, type Call, html, type Html } from '../html.ts';
+import { _GRID_GLYPH_ICON } from '../icons/button-glyphs.ts';
 import { icon as draw, type IconKey } from '../icons/icon.ts';
 
 export interface ButtonOptions {
@@ -30,8 +31,16 @@ function written(options: ButtonOptions, classes: string, content: Html, more: R
   return html`<button${attributes(all)}>${content}</button>`;
 }
 
+/** What a button says. The mark that it begins with, as in `+ Add`, shows as an icon of the set; the button's name keeps it. */
+export function caption({ label, icon, small }: Pick<ButtonOptions, 'label' | 'icon' | 'small'>): Html {
+  const marked = !icon && label[1] === ' ' ? _GRID_GLYPH_ICON[label.charAt(0)] : undefined;
+  const shown = icon ?? marked;
+  const words = marked ? html`<span class="unseen">${label.slice(0, 2)}</span>${label.slice(2)}` : label;
+  return html`${shown && draw(shown, small ? 's' : '')}${words}`;
+}
+
 export function button(options: ButtonOptions): Html {
-  return written(options, '', html`${options.icon && draw(options.icon, options.small ? 's' : '')}${options.label}`);
+  return written(options, '', caption(options));
 }
 
 /** A button that shows its icon alone; the label is its name and quick tip. */

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
@@ -58,9 +59,9 @@ function holdDraft(type: string, id: string, before: AreaFields, draft: AreaFiel
 export async function _arvDraft(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
   const before = _arvRead(id);
   say(message(id), '');
-  Object.assign(pressed, { disabled: true, textContent: 'Reading the county, the map and the encyclopedia…' });
+  const done = atWork(pressed, 'Reading the county, the map and the encyclopedia…');
   const answer = await ask(draftArea, { id, fields: before });
-  Object.assign(pressed, { disabled: false, textContent: '✨ Draft from the county' });
+  done();
   if (!answer.ok) return void fail('Could not draft', answer.error || 'could not draft');
   if (!bodyOf(id)) return holdDraft(type, id, before, answer.draft);
   // What was typed while the draft was written comes back with the undo too. What it leaves alone, the user may go on with.

@@ -1,7 +1,7 @@
 // Whom the zone is for, and who sends it.
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, field, pill, partHead, textArea } from '#core/page/kit.ts';
+import { button, caption, field, pill, partHead, textArea } from '#core/page/kit.ts';
 import { holds } from '#core/shared/searched.ts';
 import { noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
@@ -123,7 +123,8 @@ export function _rbPeopleCounts(): void {
     byId(`rbCnt-${dataset['grp']}`)?.replaceChildren(`${all.filter(({ checked }) => checked).length} of ${all.length}`);
   }
   const [send, marked] = [byId<HTMLButtonElement>('roomInvBtn'), boxes('.roomInvC:checked').length];
-  if (send) Object.assign(send, { disabled: !marked, textContent: marked ? `✉ Send invite (${marked})` : '✉ Send invite' });
+  const label = marked ? `✉ Send invite (${marked})` : '✉ Send invite';
+  if (send) Object.assign(send, { disabled: !marked, innerHTML: caption({ label, small: true }).text });
 }
 
 export function _rbPeople(): Person[] {

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openMenu } from '#core/page/kit.ts';
@@ -44,10 +45,10 @@ export async function _omResearch(type: string, id: string, web: boolean): Promi
 export async function _omAdd(type: string, id: string, control: HTMLButtonElement): Promise<void> {
   const { n: name, t: jobTitle = '', r: role = '', aid: apolloId = '' } = control.dataset;
   if (!name) return;
-  Object.assign(control, { disabled: true, textContent: apolloId ? 'Revealing…' : 'Adding…' });
+  const done = atWork(control, apolloId ? 'Revealing…' : 'Adding…');
   const answer = await ask(addToOrg, { type, id, name, jobTitle, role, apolloId });
   if (!answer.ok) {
-    Object.assign(control, { disabled: false, textContent: '+ Add' });
+    done();
     return failed('Could not add', answer.error);
   }
   const revealed = answer.revealed ? `Revealed from Apollo${answer.email && ` — ${answer.email}`}. ` : '';

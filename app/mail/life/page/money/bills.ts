@@ -1,5 +1,6 @@
 /** The Bills page: what is to be paid, what is on its way, what comes back each month, and what was paid. */
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, pageHead, sectionHead, tabs, tryAgain } from '#core/page/kit.ts';
@@ -158,8 +159,7 @@ async function scanned(): Promise<ScanProgress | undefined> {
 }
 
 export async function _billsScanGo(pressed: HTMLButtonElement): Promise<void> {
-  const rest = (): unknown => Object.assign(pressed, { disabled: false, textContent: scanLabel });
-  Object.assign(pressed, { disabled: true, textContent: 'Scanning…' });
+  const rest = atWork(pressed, 'Scanning…');
   const answer = await ask(startScan, {});
   if (!answer.ok) {
     rest();

@@ -1,5 +1,6 @@
 /** The businesses of the user's own life, and the people who write. */
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
@@ -88,14 +89,14 @@ export async function _placesRenderPage(kind: string = shownKind): Promise<void>
 }
 
 export async function _placesScanGo(pressed: HTMLButtonElement): Promise<void> {
-  Object.assign(pressed, { disabled: true, textContent: 'Sorting…' });
+  const done = atWork(pressed, 'Sorting…');
   const answer = await ask(inferPlaces, {});
   if (answer.ok) {
     const { provisioned, stamped, logos } = answer;
     const made = provisioned ? `${counted(provisioned, 'new account')} created · ` : '';
     showToast({ kind: 'success', title: 'Sorted', msg: `${made}${stamped} categorized · ${counted(logos, 'brand mark')} found.` });
   } else showToast({ kind: 'error', title: answer.error || 'Failed' });
-  Object.assign(pressed, { disabled: false, textContent: '↻ Re-sort' });
+  done();
   await on._placesRenderPage();
 }
 

@@ -1,5 +1,6 @@
 // What a county said: the read as it goes on, the homes that changed hands, and the owners of those on file.
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -169,10 +170,10 @@ export function _reCtyOwnersWatch(pressed?: HTMLButtonElement): void {
 
 /** Makes a home's owner a contact. */
 export async function _reCtyMakeRecord(propertyId: string, pressed: HTMLButtonElement): Promise<void> {
-  Object.assign(pressed, { disabled: true, textContent: '…' });
+  const done = atWork(pressed, '…');
   const answer = await ask(routes.recordOwner, { propertyId });
   if (!answer.ok) {
-    Object.assign(pressed, { disabled: false, textContent: '+ Contact' });
+    done();
     on.showToast({ kind: 'error', title: 'Owner on file', msg: answer.error });
     return;
   }

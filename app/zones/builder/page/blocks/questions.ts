@@ -1,5 +1,6 @@
 // Texts that the AI can draft, the seller's own questions and answers, and the questions that the reader answers.
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, textArea } from '#core/page/kit.ts';
@@ -28,7 +29,7 @@ export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise
   if (!block) return;
   const { companyId: entityId, entityType } = _roomState;
   const before = block.body ?? '';
-  Object.assign(pressed, { disabled: true, textContent: '✨ Drafting…' });
+  const done = atWork(pressed, 'Drafting…');
   const productProfile = byId<HTMLTextAreaElement>('roomProduct')?.value ?? '';
   const answer = await ask(aiFill, { entityType, entityId, role: block.role ?? '', topic: block.title ?? '', productProfile });
   // What was written while it drafted stays, above the draft.
@@ -44,7 +45,7 @@ export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise
     return editBlock(id, (one) => (one.body = withDraft(one)));
   }
   if (!answer.ok) tell('error', 'AI fill', answer.error || 'AI failed');
-  Object.assign(pressed, { disabled: false, textContent: draftLabel });
+  done();
 }
 
 const drafted = (id: string): Html => button({ label: draftLabel, small: true, kind: 'quiet', press: call('_rbAiFill', id, element) });
