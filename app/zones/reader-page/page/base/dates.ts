@@ -19,7 +19,9 @@ const yearOf = inForm({ year: 'numeric' });
 export const monthAndDay: Writer = (text) => (yearOf(text) === yearOf(nowText()) ? dayOfThisYear : fullDay)(text);
 export const monthOfYear: Writer = inForm({ month: 'short', year: 'numeric' });
 export const weekDay: Writer = inForm({ weekday: 'long', month: 'short', day: 'numeric' });
-export const timeOfDay: Writer = inForm({ hour: 'numeric', minute: '2-digit' });
+const hourAndMinute = inForm({ hour: 'numeric', minute: '2-digit' });
+/** No line ends before its "PM". */
+export const timeOfDay: Writer = (text) => hourAndMinute(text).replace(' ', '\u00a0');
 export const dayAndTime: Writer = inForm({ dateStyle: 'medium', timeStyle: 'short' });
 export const _fmtDate: Writer = inForm({});
 
