@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { startingBetween } from './starting.ts';
 
@@ -17,7 +18,7 @@ export function readGuests(app: App): () => Promise<Map<string, string[]>> {
   return keptBy(
     app,
     'the meetings by their guests',
-    () => store.tableVersion('activity'),
+    () => `${store.tableVersion('activity')} ${localDay(new Date(now()))}`,
     async () => {
       const found = new Map<string, string[]>();
       for (const { id, attendees } of await startingBetween(store, 'activity', now() - behind, now() + ahead))
