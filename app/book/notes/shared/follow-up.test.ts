@@ -59,6 +59,12 @@ test.each([
   ['Next steps: their budget for next year', null],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
 
+test('a day that this month lacks is that of the next which has it', () => {
+  const by = (day: string, written: Date): string | null => followUpDay(`Follow up by the ${day}`, written);
+  expect([by('30th', new Date(2028, 1, 29)), by('30th', new Date(2028, 0, 31))]).toEqual(['2028-03-30', '2028-03-30']);
+  expect([by('31st', new Date(2028, 3, 30)), by('31st', new Date(2028, 11, 31))]).toEqual(['2028-05-31', '2028-12-31']);
+});
+
 test.each([
   ['Follow up with procurement next week', 'Follow up with Procurement'],
   ['follow up with next', 'Follow up with Next'],

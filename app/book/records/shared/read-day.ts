@@ -71,6 +71,12 @@ export function nearestDay(month: number, date: number, now: Date, daysBack: num
   return years.map((year) => realDay(year, String(month), String(date))).find((day) => day >= oldest) ?? '';
 }
 
+/** "The 30th" is the next one from that day on; in February, that of March. Empty where no month has it. */
+export function nextDate(date: number, from: Date): string {
+  const days = [0, 1, 2].map((ahead) => new Date(from.getFullYear(), from.getMonth() + ahead, date, 12));
+  return localDay(days.find((day) => day.getDate() === date && localDay(day) >= localDay(from)) ?? new Date(Number.NaN));
+}
+
 /** The days that `03/04/2027` may mean. */
 function readings(text: string): { [Order in DayOrder]: string } {
   const [, first, , second, year] = yearLast.exec(text.trim()) ?? [];

@@ -1,7 +1,7 @@
 /** When somebody who is away comes back, as the notice of their absence says it. */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { dayOrderOf, nearestDay, readDay, weekdaysByName, type DayOrder } from '#book/records/shared/read-day.ts';
+import { dayOrderOf, nearestDay, nextDate, readDay, weekdaysByName, type DayOrder } from '#book/records/shared/read-day.ts';
 import { _EVT_MONTHS, daysIn } from '#day/calendar/shared/written-time.ts';
 
 const word = (words: string): string => `(?<!\\p{L})(?:${words})(?!\\p{L})`;
@@ -76,8 +76,8 @@ function withWholeDays(text: string, now: Date): string {
 /** "Back on the 4th" is the next such day, unless its month stands beside it. */
 function withWholeOrdinals(text: string, now: Date): string {
   return text.replace(ordinalAlone, (written, date: string) => {
-    const day = new Date(now.getFullYear(), now.getMonth() + (Number(date) > now.getDate() ? 0 : 1), Number(date));
-    return day.getDate() === Number(date) ? localDay(day) : written;
+    const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+    return nextDate(Number(date), tomorrow) || written;
   });
 }
 

@@ -1,6 +1,7 @@
 /** One mail of a series: when it goes, whether it may, and how it is changed while others work on the same series. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import { trackedSends, type SendDescription } from '#outreach/tracking/server/door.ts';
 import type { Campaign, Step, Track } from '../shared/campaign.ts';
 import { stepNamed } from '../shared/plan.ts';
@@ -51,7 +52,7 @@ export function dueAt({ startedAt = '' }: Campaign, track: Track, { key }: Pick<
     const went = Date.parse((step.status === 'handed' ? step.cloudSendAt : step.sentAt) ?? '');
     return step.key === key || !went ? [] : went + Math.max(1, day - stepNamed(step.key).day - 0.5) * dayMs;
   });
-  return Math.max(began + day * dayMs, ...free);
+  return Math.max(inDays(day, began), ...free);
 }
 
 /** Whether nothing stands in the way of sending a mail: neither the owner, nor the cloud that may still hold it. */

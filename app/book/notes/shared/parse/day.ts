@@ -1,6 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { anyMonth, readDay, weekdaysByName } from '#book/records/shared/read-day.ts';
+import { anyMonth, nextDate, readDay, weekdaysByName } from '#book/records/shared/read-day.ts';
 
 const daysOn = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 const monthsOn = (now: Date, months: number): string => {
@@ -76,13 +76,6 @@ function coming(dayIn: (year: number) => string, now: Date): string {
   const [today, since] = [localDay(now), daysOn(now, -justPassed)];
   const days = [-1, 0, 1].map((away) => dayIn(now.getFullYear() + away));
   return days.some((day) => day >= since && day < today) ? '' : (days.find((day) => day >= today) ?? '');
-}
-
-/** "By the 15th" is of this month, or of the next where that day has passed. */
-function dayOfMonth(day: number, now: Date): string {
-  const month = now.getMonth() + (day < now.getDate() ? 1 : 0);
-  const date = new Date(now.getFullYear(), month, day);
-  return date.getDate() === day ? localDay(date) : '';
 }
 
 function endOf(period: string, now: Date): string {
@@ -187,7 +180,7 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [
     String.raw`(?<=\b(?:${before}) (?:the )?)(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
-    ({ day }, now) => dayOfMonth(Number(day), now),
+    ({ day }, now) => nextDate(Number(day), now),
   ],
   [
     rawLines`
@@ -201,7 +194,7 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [
     String.raw`${dayName}\.?,? (?<day>\d\d?)(?:st|nd|rd|th)\b(?! (?:of )?(?:next )?(?:month|${fullMonth})\b)`,
-    ({ day }, now) => dayOfMonth(Number(day), now),
+    ({ day }, now) => nextDate(Number(day), now),
   ],
   [
     // "By 1.12." is written so where the day comes first. Without such a word, "2.1." numbers a heading.
