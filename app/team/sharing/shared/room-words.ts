@@ -6,7 +6,7 @@ import type { SharedNode } from './room-view.ts';
 import type { SharedRoom } from './share-routes.ts';
 
 const unsaid: ReadonlySet<string> = new Set(['id', 'cardId', 'sharedBy', 'sharedFromRoom']);
-const unedited: ReadonlySet<string> = new Set([...unsaid, 'createdAt', 'updatedAt', 'companyId']);
+const unedited: ReadonlySet<string> = new Set([...unsaid, 'createdAt', 'updatedAt', 'stageEnteredAt', 'companyId']);
 
 /** The account, its people and its notes, a line each. */
 export function accountSummary({ title, rootType }: SharedRoom, nodes: readonly SharedNode[]): string {

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isIdOrMoment, labelOf } from '#book/records/shared/columns.ts';
 import {
   _roomMergeInbound,
   _roomOwnedByMe,
@@ -203,7 +203,7 @@ async function takeItem(record: TransportRecord, app: App): Promise<void> {
 async function takeRootFields(record: TransportRecord, app: App, room: SharedRoom, rootFields: Record<string, string>): Promise<void> {
   const held = rootNodeOf(room)?.payload;
   if (!held) return;
-  const changed = Object.keys(rootFields).filter((field) => rootFields[field] !== String(held[field] ?? ''));
+  const changed = Object.keys(rootFields).filter((field) => !isIdOrMoment(field) && rootFields[field] !== String(held[field] ?? ''));
   await writeRoot(app, room, rootFields);
   // The owner's order of changes is the one that counts: a room that was on its way may have undone this one there.
   if (_roomOwnedByMe(room, app.loadConfig())) await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields, isEcho: true });

@@ -177,7 +177,8 @@ export async function followRecord(app: App, { action, table, record, previous }
       const text = now.get(field) ?? '';
       return text === (before.get(field) ?? '') || text === String(held[field] ?? '') ? [] : [[field, text] as const];
     });
-    if (changed.length) await sendRoot(app, room, Object.fromEntries(changed));
+    const moved = changed.some(([field]) => field === 'stage') && { stageEnteredAt: firstText(record, 'stageEnteredAt') };
+    if (changed.length) await sendRoot(app, room, { ...Object.fromEntries(changed), ...moved });
   }
 }
 

@@ -236,8 +236,14 @@ test('a deal that is shared by itself joins the account of that name in the copy
     ['Cold room', 'fish'],
     ['Trucks', 'fish'],
   ]);
-  // How long it has stood in its stage is known there, too.
+  // How long it has stood in its stage is known there, too, and follows the next move.
   expect((await ben.store.find('opportunity', { name: 'Trucks' }))[0]).toMatchObject({ stageEnteredAt: '2026-05-02T10:00:00.000Z' });
+  const { stageEnteredAt } = (await ann.store.patch('opportunity', 'Trucks', { stage: 'Negotiation' }))!;
+  await vi.waitFor(async () => {
+    await takeIn(ben);
+    const [room] = await ben.store.find('shared_room', { rootOriginId: 'Trucks' });
+    expect(room?.nodes?.[0]?.payload).toMatchObject({ stage: 'Negotiation', stageEnteredAt });
+  });
 });
 
 test('a shared list brings its accounts and its people', async () => {
