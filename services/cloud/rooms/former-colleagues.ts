@@ -8,6 +8,13 @@ export function leaveColleagues(person: FormerMember, cloud: Cloud): void {
   const active = "SELECT email FROM organization_members WHERE orgId = @orgId AND status = 'active'";
   // They may work at another computer as well.
   if (cloud.db.prepare(`${active} AND email = @email`).get(person)) return;
+  // Who was only deactivated follows the pages of colleagues again once they are back.
+  cloud.db
+    .prepare(
+      `DELETE FROM room_grants WHERE email = @email AND room IN (SELECT token FROM rooms WHERE owner IN (${active}))
+        AND NOT EXISTS (SELECT 1 FROM organization_members WHERE orgId = @orgId AND email = @email)`,
+    )
+    .run(person);
   const pages = cloud.db
     .prepare(
       `SELECT room FROM room_parts WHERE owner = @email

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { isAnswered } from '#zones/hub/shared/engagement.ts';
-import { answerQuestion, replyInZone, type Zone } from '#zones/hub/shared/zone.ts';
+import { answerQuestion, publishZone, replyInZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { rooms } from '#zones/hub/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../work-page.ts';
@@ -177,4 +177,21 @@ test('who leaves the organization leaves the page of their manager, and is on it
   world.cloud.db.prepare("UPDATE organization_members SET status = 'inactive' WHERE installId = ?").run(member.memberInstallId);
   leaveFormerPages(world.cloud);
   expect(await accounts()).toEqual(['Account of Ann']);
+});
+
+test('who leaves the organization follows no page any more that a colleague had shared with them', async () => {
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@harbor.example']);
+  const [ann, ben, cy] = world.installs;
+  await world.ask(cy, 'leave');
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  const published = await ann.api(publishZone, { entityId: 'Comp-1' });
+  const room = ann.store.get('prospect_room', published.ok ? published.id : '')!.roomToken!;
+  const follow = (app: typeof ann): Promise<unknown> => app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomActivity', room });
+  for (const toEmail of ['ben@quill.example', 'cy@harbor.example'])
+    await ann.use(rooms)._roomFnCall(ann.loadConfig(), { op: 'roomGrant', room, toEmail });
+  for (const app of [ben, cy]) await expect(follow(app)).resolves.toMatchObject({ ok: true });
+  await world.ask(ben, 'leave');
+  await expect(follow(ben)).rejects.toThrow('room not found');
+  // A partner is no colleague.
+  await expect(follow(cy)).resolves.toMatchObject({ ok: true });
 });
