@@ -5,6 +5,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { directionOf, otherAddress, timeOf as mailTime, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
@@ -33,7 +34,8 @@ interface Touch {
 async function touchesOf({ store, now }: App, deal: Opportunity): Promise<Touch[]> {
   const [id, account] = [[deal.id], accountOf(deal)];
   const about = { entityId: id, opportunityId: id, oppId: id, companyId: account ? [account] : [] };
-  const touches = (await store.findAny('activity', about)).map((activity) => ({
+  const withThem = (await store.findAny('activity', about)).filter((activity) => !isAmongUs(activity));
+  const touches = withThem.map((activity) => ({
     at: happenedAt(activity, now()),
     contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
     isMeeting: Boolean(activity.meetingStart) || /meet|demo|visit/i.test(activity.activityType ?? ''),

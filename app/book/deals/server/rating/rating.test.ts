@@ -10,7 +10,9 @@ import { choiceFields } from '../../shared/summary-fields.ts';
 import { cleanCompetition, parse } from '../summary/pull-summary.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { reviewIdOf } from '../../shared/close-reason.ts';
 import { scanMail } from '../closed/mail-scan.ts';
+import { rebuild } from '../closed/review.ts';
 import { deals as dealsService } from '../door.ts';
 import { _dealSummaryScore, _meetingMomentum, type MeetingSignals } from './factors.ts';
 
@@ -189,6 +191,9 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
   await store.put('activity', { companyId, id: 'a3', status: 'open', activityType: 'demo', meetingStart: ago(-4) });
   await store.put('note', { id: 'n1', companyId, isTranscript: true, date: ago(9), text: 'Hello' });
   await store.put('note', { id: 'n2', companyId, isTranscript: true, date: ago(3), text: 'They signed the NDA' });
+  // Written down the day after, and what the own side said among itself.
+  await store.put('note', { id: 'n3', companyId, isTranscript: true, date: ago(8), text: 'Hello', activityId: 'a1' });
+  await store.put('activity', { ...held, id: 'ours', activityType: 'internal_meeting', meetingStart: ago(7) });
   expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({
     sg: {
       logged: 1,
@@ -206,7 +211,11 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
   expect(await app.api(logMeetings, { companyId, at: [recorded!, detected!, 'nonsense'] })).toMatchObject({ logged: 2 });
   expect(await app.api(logMeetings, { companyId, at: [recorded!, detected!] })).toMatchObject({ logged: 0 });
   expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({ sg: { logged: 3, fromDetected: 0, fromTranscripts: 0 } });
-  expect(store.count('activity')).toBe(4);
+  expect(store.count('activity')).toBe(5);
+
+  await store.patch('opportunity', 'o1', { stage: 'Closed Won', startedAt: ago(20) });
+  await rebuild(app, 'o1');
+  expect(store.get('close_review', reviewIdOf('o1'))).toMatchObject({ meetings: 3 });
 
   await store.put('partner', { id: 'p1', name: 'Harbor Refrigeration' });
   await store.put('opportunity', { id: 'o2', name: 'Own cold room', stage: 'Proposal', partnerId: 'p1' });

@@ -1,7 +1,7 @@
 // What is on file of a deal's meetings, and which steps to a decision it has taken.
 import type { App } from '#core/server/app.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { noteTime } from '#book/notes/shared/note-when.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -52,9 +52,12 @@ const order = ['logged', 'transcript', 'detected', 'note', 'document'];
 
 /** The meetings that were held by what is on file, the newest first. */
 export function meetingsIn({ activity, note, document }: OnFile, now: number): Found[] {
+  const meetings = activity.filter(({ activityType = '' }) => meets.test(activityType));
+  // What was written down of one of them, perhaps days later, tells of no other.
+  const known = new Set(meetings.map(({ id }) => id));
   const found = [
-    ...activity
-      .filter(({ activityType = '' }) => meets.test(activityType))
+    ...meetings
+      .filter((one) => !isAmongUs(one))
       .map((one): Found => ({
         time: happenedAt(one, now),
         at: '',
@@ -63,7 +66,7 @@ export function meetingsIn({ activity, note, document }: OnFile, now: number): F
         activityId: one.id,
       })),
     ...note
-      .filter((one) => _zvNoteIsTx(one) && !one.system)
+      .filter((one) => _zvNoteIsTx(one) && !one.system && !known.has(one.activityId ?? ''))
       .map((one): Found => ({ time: noteTime(one, now), at: '', kind: 'transcript', label: one.title || 'Transcript' })),
     ...document
       .filter(({ filename, name }) => ofMeeting.test(filename || name || ''))
@@ -111,7 +114,7 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
   const found = meetingsIn({ activity: own, note: notes, document: documents }, now);
 
   const booked = own.filter((one) => one.status !== 'cancelled' && !happenedAt(one, now) && startOf(one) > now);
-  const bookedMeetings = booked.filter(({ activityType = '' }) => meets.test(activityType));
+  const bookedMeetings = booked.filter((one) => meets.test(one.activityType ?? '') && !isAmongUs(one));
   const next = Math.min(...bookedMeetings.map(startOf));
   const count = (kind: MeetingEvidence['kind']): number => found.filter((one) => one.kind === kind).length;
   const isOn = (words: RegExp, all: readonly Activity[]): boolean =>
