@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { typesFrom } from '#day/calendar/shared/activity-types.ts';
@@ -32,7 +33,7 @@ function formHtml(form: Form, subject = ''): Html {
   const changed = form === 'ddTask' ? call('_ddTaskTypeChanged') : call('_ddCtTypeChanged');
   return html`${select({ label: 'Type', value: 'task', choices: types, change: changed, more: { id: `${form}Type` } })}
     ${field({ label: 'What', value: subject, more: { id: `${form}Subj`, autofocus: true } })}
-    ${field({ label: 'Due', type: 'date', more: { id: `${form}Due` } })}
+    ${field({ label: 'Due', type: 'date', value: localDay(new Date()), more: { id: `${form}Due` } })}
     <div id="${form}MeetingRow" hidden>${field({ label: 'Time', type: 'time', more: { id: `${form}Time` } })}${select({ label: 'Duration', value: '30', choices: durations, more: { id: `${form}Dur` } })}</div>
     <p id="${form}MeetingHint" class="hint" hidden>Invite sends an invitation too.</p>
     <p class="dd-acts"><span class="grow"></span>
@@ -105,7 +106,7 @@ export async function _ddTaskSave(form: Form, invite: boolean, pressed: HTMLButt
     string,
   ];
   if (pressed.disabled) return;
-  if (!subject && !dueDate) return void showToast({ kind: 'error', title: 'Add a description or a due date' });
+  if (!subject) return void showToast({ kind: 'error', title: 'Say what is to be done' });
   const slot = on._isMeetingType(activityType) ? slotOf(dueDate, time, Number(typed(`${form}Dur`))) : null;
   if (invite && !slot) return void showToast({ kind: 'error', title: 'Choose a day and a time first' });
   const times = slot && { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };

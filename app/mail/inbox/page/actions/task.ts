@@ -4,6 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
@@ -25,7 +26,8 @@ export function _inboxCreateTask(who: string, subject: string): void {
     title: 'New task',
     body: [
       field({ label: 'Task', value: subject && `Follow up: ${subject}`, more: { id: 'zvTaskNewTitle', autofocus: true } }),
-      field({ label: 'Due', type: 'date', more: { id: 'zvTaskNewDue' } }),
+      // No list of the day would ever show a task without one.
+      field({ label: 'Due', type: 'date', value: _zvTodayLocal(), more: { id: 'zvTaskNewDue' } }),
     ],
     actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), save],
   });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Attachment } from '../../shared/message.ts';
 import { lastToast, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
 import type { RailContext } from './actions.ts';
@@ -61,6 +62,9 @@ test('beside a person’s mail, the tasks are those of their account, also once 
   const readAgain = (): string | null | undefined =>
     served.asked.findLast(({ path, body }) => path === '/api/activities' && !body)?.query.get('companyId');
   await expect.poll(readAgain).toBe('sea');
+  // It is due today unless another day is chosen.
+  const dueDate = localDay(new Date());
+  expect(posted(served, '/api/activities')).toMatchObject([{ activity: { subject: 'Follow up: Prices', dueDate } }]);
   on._inboxRefreshRail(on._inboxOpenMsgObj!);
   press('#insec_wcdoc button', 'File to account');
   await expect.poll(() => posted(served, '/api/inbox/file-doc')).toMatchObject([{ companyId: 'sea' }]);
