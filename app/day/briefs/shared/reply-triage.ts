@@ -24,6 +24,8 @@ export interface ReplyWaiting {
   asks: string[] | null;
   asksKind: string;
 }
+/** Whom and what a notice is about, once the reply has left its list. */
+export const aboutReply = ({ name, from, subject }: ReplyWaiting): string => [name || from, subject].filter(Boolean).join(' · ');
 export interface RepliesWaiting {
   ok: true;
   total: number;

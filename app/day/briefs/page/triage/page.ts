@@ -12,6 +12,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import {
+  aboutReply,
   draftReply,
   optOutSender,
   type RepliesWaiting,
@@ -188,6 +189,12 @@ export function _triageSnoozeMenu(control: HTMLElement, id: string, category: st
   openMenu(control, [{ heading: 'Snooze reply' }, ...items], 'Snooze reply', 'end').id = '_briefSnzPop';
 }
 
+/** Read before the action: the reply is then gone from the list. */
+function about(id: string): string {
+  const reply = _triageData?.items.find((one) => one.id === id);
+  return reply ? aboutReply(reply) : '';
+}
+
 export async function _triageSnoozeSet(id: string, days: number): Promise<void> {
   _briefSnoozeClose();
   const answer = await ask(snoozeReply, { action: 'snooze', id, days });
@@ -198,12 +205,13 @@ export async function _triageSnoozeSet(id: string, days: number): Promise<void> 
 
 export async function _triageAction(id: string, action: 'done' | 'unsubscribe', press?: HTMLButtonElement): Promise<void> {
   if (press) press.disabled = true;
+  const who = about(id);
   const answer: Refused | { ok: true; optedOut?: OptedOut[] } =
     action === 'done' ? await ask(settleReply, { action, id }) : await ask(optOutSender, { action, id });
   if (press) press.disabled = false;
   if (!answer.ok) return failed('Failed', answer.error);
-  if (answer.optedOut) _replySayOptedOut(id, answer.optedOut, _triageRenderPage);
-  else _replySayDone(id, { title: 'Done' }, _triageRenderPage);
+  if (answer.optedOut) _replySayOptedOut(id, answer.optedOut, _triageRenderPage, who);
+  else _replySayDone(id, { title: 'Done', msg: who }, _triageRenderPage);
   await _triageRenderPage();
 }
 

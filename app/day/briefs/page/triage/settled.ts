@@ -31,7 +31,7 @@ export function _replySaySnoozed(id: string, said: ToastOptions, shown: () => un
   offerUndo({ kind: 'success', ...said }, () => bringBack([id], wake, shown), 'reply-snoozed');
 }
 
-export function _replySayOptedOut(id: string, optedOut: OptedOut[], shown: () => unknown): void {
+export function _replySayOptedOut(id: string, optedOut: OptedOut[], shown: () => unknown, who = ''): void {
   const cancelled = optedOut.reduce((sum, one) => sum + one.cancelled, 0);
   const mails = counted(cancelled, 'scheduled email');
   async function allow(): Promise<{ ok: boolean; error?: string }> {
@@ -39,6 +39,6 @@ export function _replySayOptedOut(id: string, optedOut: OptedOut[], shown: () =>
     if (answer.ok && cancelled) showToast({ kind: 'info', title: 'They can be written to again', msg: `${mails} stayed cancelled.` });
     return answer;
   }
-  const said = { kind: 'success', title: 'Opted out', msg: cancelled ? `${mails} cancelled` : '' } as const;
+  const said = { kind: 'success', title: 'Opted out', msg: [who, cancelled && `${mails} cancelled`].filter(Boolean).join(' · ') } as const;
   offerUndo(said, () => bringBack([id], allow, shown), 'reply-opted-out');
 }

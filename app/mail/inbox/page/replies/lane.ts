@@ -7,7 +7,7 @@ import { type MenuEntry, openMenu } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { optOutSender, settleReply, snoozeReply } from '#day/briefs/shared/reply-triage.ts';
+import { aboutReply, optOutSender, settleReply, snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { inbox } from '../state.ts';
 import { _zvRLDraft, _zvRLSend } from './answer.ts';
 import { drawList, setBusy } from './draw.ts';
@@ -17,15 +17,16 @@ import { type LaneState, state, current, laneShows } from './state.ts';
 /** Does something with the reply that shows, which then leaves the queue; `done` says so. */
 async function act<Answer extends { ok: true }>(
   step: (id: string) => Promise<Answer | Refused>,
-  done: (id: string, answer: Answer) => void,
+  done: (id: string, msg: string, answer: Answer) => void,
 ): Promise<void> {
-  const id = current()?.id;
-  if (!id || state.busy) return;
+  const reply = current();
+  if (!reply || state.busy) return;
+  const { id } = reply;
   setBusy(true);
   const answer = await step(id);
   setBusy(false);
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not done', msg: answer.error || 'not saved' });
-  done(id, answer);
+  done(id, aboutReply(reply), answer);
   leaveQueue(id);
 }
 
@@ -41,7 +42,7 @@ function backWithText(id: string): () => Promise<void> {
 export const _zvRLDone = (): Promise<void> =>
   act(
     (id) => ask(settleReply, { action: 'done', id }),
-    (id) => on._replySayDone(id, { title: 'Done' }, backWithText(id)),
+    (id, msg) => on._replySayDone(id, { title: 'Done', msg }, backWithText(id)),
   );
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
@@ -53,7 +54,7 @@ export function _zvRLSnooze(control?: HTMLElement): void {
     run: () =>
       act(
         (id) => ask(snoozeReply, { action: 'snooze', id, days }),
-        (id) => on._replySaySnoozed(id, { title: 'Snoozed' }, backWithText(id)),
+        (id, msg) => on._replySaySnoozed(id, { title: 'Snoozed', msg }, backWithText(id)),
       ),
   });
   if (anchor && current()) openMenu(anchor, [{ heading: 'Snooze reply' }, ...Object.entries(naps).map(nap)], 'Snooze reply');
@@ -72,7 +73,7 @@ export function _zvRLMore(control: HTMLElement): void {
       run: () =>
         act(
           (id) => ask(optOutSender, { action: 'unsubscribe', id }),
-          (id, { optedOut }) => on._replySayOptedOut(id, optedOut, backWithText(id)),
+          (id, msg, { optedOut }) => on._replySayOptedOut(id, optedOut, backWithText(id), msg),
         ),
     },
   ];

@@ -148,12 +148,12 @@ test('a draft never takes the place of what was typed, and a failed action leave
   expect([lastToast(), texts('#zvRLList .bk').length, box().value]).toEqual(['Not done — The disk is full.', 3, 'Mine.']);
 });
 
-test('a reply that was marked done by mistake waits again, with what was written to it', async () => {
-  const id = on._zvRL.state.items[on._zvRL.state.idx]!.id;
+test('a reply that was marked done by mistake is named, and waits again with what was written to it', async () => {
+  const { id, name, subject } = on._zvRL.state.items[on._zvRL.state.idx]!;
   type('Mine.');
   answers['/api/reply-triage/action'] = answers['/api/inbox/mark'] = { ok: true };
   await on._zvRLDone();
-  expect(on._zvRL.state.text[id]).toBeUndefined();
+  expect([on._zvRL.state.text[id], lastToast()]).toEqual([undefined, `Done — ${name} · ${subject}`]);
   document.querySelector<HTMLElement>('#reply-done .acts button')?.click();
   await expect.poll(() => on._zvRL.state.text[id]).toBe('Mine.');
   expect(posted(served, '/api/inbox/mark')).toEqual([{ id, flag: 'noreply_off' }]);
