@@ -62,6 +62,15 @@ test.each([
 test('a day that this month lacks is that of the next which has it', () => {
   const by = (day: string, written: Date): string | null => followUpDay(`Follow up by the ${day}`, written);
   expect([by('30th', new Date(2028, 1, 29)), by('30th', new Date(2028, 0, 31))]).toEqual(['2028-03-30', '2028-03-30']);
+  expect([by('31st of next month', new Date(2028, 2, 1)), by('last day of the month', new Date(2028, 1, 28))]).toEqual([
+    '2028-04-30',
+    '2028-02-29',
+  ]);
+  expect(['10', '11', '12'].map((day) => followUpDay('Follow up this weekend', new Date(`2028-03-${day}T09:00`)))).toEqual([
+    '2028-03-11',
+    '2028-03-11',
+    '2028-03-12',
+  ]);
   expect([by('31st', new Date(2028, 3, 30)), by('31st', new Date(2028, 11, 31))]).toEqual(['2028-05-31', '2028-12-31']);
 });
 

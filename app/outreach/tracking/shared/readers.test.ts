@@ -173,6 +173,12 @@ test.each([
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });
 
+test('who is back on a day is not away for a month more where their notice still stands on that day', () => {
+  const returnOf = (day: string): string | undefined =>
+    _oooParse('Automatic reply: Hello', `Back on the ${day}.`, new Date(2028, 1, 29))?.returnAt;
+  expect(['28th', '29th', '30th', '4th'].map(returnOf)).toEqual(['2028-02-28', '2028-02-29', '2028-03-30', '2028-03-04']);
+});
+
 test('an automatic answer under the user’s own subject is an absence if it names a day of return', () => {
   const returnOf = (body: string): string | undefined => _oooParse('Re: Hello', body, new Date(2026, 11, 26), true)?.returnAt;
   expect(returnOf('Thanks! I’m taking some time off and will be back on Monday, January 4.')).toBe('2027-01-04');

@@ -73,11 +73,14 @@ function withWholeDays(text: string, now: Date): string {
     .replace(pointed, (written, date: string, month: string) => near(month, date) || written);
 }
 
-/** "Back on the 4th" is the next such day, unless its month stands beside it. */
+/**
+ * "Back on the 4th" is the next such day, unless its month stands beside it. On the 4th, and for some days after it, many have not
+ * switched their notice off yet.
+ */
 function withWholeOrdinals(text: string, now: Date): string {
   return text.replace(ordinalAlone, (written, date: string) => {
-    const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
-    return nextDate(Number(date), tomorrow) || written;
+    const weekAgo = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 7);
+    return nextDate(Number(date), weekAgo) || written;
   });
 }
 

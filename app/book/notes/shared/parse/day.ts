@@ -201,7 +201,11 @@ const forms: [pattern: string, read: Read][] = [
     String.raw`(?:(?<=\b(?:${before}|for|date|${beforeAbroad}):? )|^(?=\S+$))(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
   ],
-  [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],
+  [
+    // The 31st of a shorter month is its last day.
+    String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`,
+    ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`) || edgeOfNext(true, 'month', now),
+  ],
   [String.raw`(?:today|tonight|this (?:afternoon|evening))\b`, (_, now) => localDay(now)],
   [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
   [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
@@ -242,6 +246,7 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [String.raw`next (?:week|wk)\b`, (_, now) => daysOn(now, 7)],
   [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
+  [String.raw`this weekend\b`, (_, now) => (now.getDay() % 6 ? weekdayDate(now, 6) : localDay(now))],
   [
     // "Friday week" and "the Friday after next" mean different days to different people.
     rawLines`
@@ -251,7 +256,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
   ],
   [
-    String.raw`(?:(?:the )?end of (?:the |this )?|later this )(?<period>week|month|quarter|year)\b`,
+    String.raw`(?:(?:the )?(?:end|last day) of (?:the |this )?|later this )(?<period>week|month|quarter|year)\b`,
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
   ],
   [
@@ -259,7 +264,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ letter = '' }, now) => endOf({ w: 'week', m: 'month', q: 'quarter' }[letter.toLowerCase()] ?? 'year', now),
   ],
   [
-    String.raw`(?:the )?(?:(?<end>end)|start|beginning) of next (?<period>week|month|quarter|year)\b`,
+    String.raw`(?:the )?(?:(?<end>end|last day)|start|first day|beginning) of next (?<period>week|month|quarter|year)\b`,
     ({ end, period = '' }, now) => edgeOfNext(Boolean(end), period.toLowerCase(), now),
   ],
   [
@@ -270,7 +275,7 @@ const forms: [pattern: string, read: Read][] = [
     },
   ],
   [
-    String.raw`(?:(?:the )?(?<end>end) of|mid(?:dle of)?)[ -](?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,
+    String.raw`(?:(?:the )?(?<end>end|last day) of|mid(?:dle of)?)[ -](?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,
     ({ end, month = '', year }, now) =>
       year ? dayInMonth(Boolean(end), month, year) : coming((one) => dayInMonth(Boolean(end), month, one), now),
   ],
