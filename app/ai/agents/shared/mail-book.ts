@@ -1,6 +1,6 @@
 /** Mail as the jobs read it: by its headers, with whole addresses and whole domains. */
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { activityTime, isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
@@ -10,6 +10,7 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { DAY } from './days.ts';
 
 export interface Mail {
   /** Shared: change none. Its body is read from disk when somebody looks. */
@@ -108,8 +109,10 @@ export function meetingBooked(
     contactId === person.id || contactIds?.includes(person.id) === true || (!!companyId && companyId === person.companyId);
   const accepts = ({ row, isIn, from }: Mail): boolean =>
     isIn && accepted.test(row.subject ?? '') && (from === address || (domain !== '' && workDomain(from) === domain));
+  // One that is written down only now, or was held among the own side, is no date with them.
+  const isAhead = (one: Activity): boolean =>
+    !isAmongUs(one) && Date.parse(firstText(one, 'createdAt', 'date')) >= since && activityTime(one) > since - DAY;
   return (
-    activities.some((one) => isMeeting(one) && isTheirs(one) && Date.parse(firstText(one, 'createdAt', 'date')) >= since) ||
-    mails.some((mail) => mail.at >= since && accepts(mail))
+    activities.some((one) => isMeeting(one) && isTheirs(one) && isAhead(one)) || mails.some((mail) => mail.at >= since && accepts(mail))
   );
 }

@@ -160,6 +160,7 @@ test('next moves name the accounts that each is about', async () => {
   const activities = [
     { companyId: 'met', activityType: 'Demo', at: '2026-03-05T10:00:00Z' },
     { companyId: 'late', type: 'meeting', status: 'cancelled', at: '2026-03-05T10:00:00Z' },
+    { companyId: 'late', activityType: 'internal_meeting', at: '2026-03-05T10:00:00Z' },
   ];
   const moves = await nextMoves({ accounts, contacts: [], deals, activities }, now);
   expect(Object.fromEntries(Object.entries(moves).map(([key, move]) => [key, moveIn(move, ['', 'NV']).ids]))).toEqual({

@@ -32,7 +32,8 @@ type Each = <Item>(items: Iterable<Item>, work: (item: Item) => void) => unknown
 const dayMs = 86_400_000;
 const text = (value: Text, most = 200): string => String(value ?? '').slice(0, most);
 const isOpen = ({ status, completed }: Activity): boolean => !completed && !/done|complete|cancel/i.test(text(status));
-const isMeeting = ({ activityType, type }: Activity): boolean => /meeting|demo|appointment|onsite|visit/i.test(text(activityType || type));
+const meets = /^(?!.*internal).*(?:meeting|demo|appointment|onsite|visit)/i;
+const isMeeting = ({ activityType, type }: Activity): boolean => meets.test(text(activityType || type));
 const cityKey = ({ city, state }: Account): string =>
   city ? `${text(city).trim().toLowerCase()}|${text(state).trim().toUpperCase()}` : '';
 

@@ -38,6 +38,15 @@ test('a colleague’s acceptance books a meeting, a stranger’s at the same fre
   ]).toEqual([true, false, true]);
 });
 
+test.each([
+  [{ meetingStart: '2026-03-09T10:00:00Z' }, true],
+  [{ meetingStart: '2026-02-20T10:00:00Z', status: 'done' }, false],
+  [{ meetingStart: '2026-03-09T10:00:00Z', activityType: 'internal_meeting' }, false],
+])('whether %o, entered after they asked for a time, is a meeting with them: %s', (meeting, booked) => {
+  const entered = { id: 'm', activityType: 'meeting', companyId: 'c', createdAt: '2026-03-03T10:00:00Z', ...meeting };
+  expect(meetingBooked([], [entered], { id: 'p', companyId: 'c' }, Date.parse('2026-03-02T10:00:00Z'))).toBe(booked);
+});
+
 test('a mail is cut to what its writer wrote', () => {
   expect(bodyOnly({ body: 'Thanks,\nAnn, CEO' })).toBe('');
   expect(bodyOnly({ html: '<p>I  moved.</p><div>Thanks a lot</div>On Monday Bo wrote:<br>old' })).toBe('I moved.\nThanks a lot');
