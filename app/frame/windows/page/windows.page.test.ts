@@ -105,18 +105,21 @@ test('the inbox opens once; a second press brings its window forward', () => {
 });
 
 function compose(subject: string, to: string): void {
-  const drawer = `<div id="inbComposeOverlay"><input id="inbCmpSubj2" value="${subject}"><input id="inbCmpTo2" value="${to}"><div id="inbCmpBody2"></div><b id="zvGoBigBtn">GO BIG!</b></div>`;
+  const drawer = `<div id="inbComposeOverlay"><input id="inbCmpSubj2" value="${subject}"><input id="inbCmpTo2" value="${to}"><div id="inbCmpBody2" contenteditable="true">Hi Ann,</div><b id="zvGoBigBtn">GO BIG!</b></div>`;
   document.body.insertAdjacentHTML('beforeend', drawer);
 }
 
 test('a composer waits on the shelf as it was left, under its subject or its first recipient', async () => {
   // As mail programs copy recipients.
   compose('', 'Weber, Ann <ann@example.com>; ben@example.com');
+  const body = document.getElementById('inbCmpBody2')!;
+  body.focus();
+  getSelection()?.collapse(body.firstChild, 6);
   on._composeMinimize();
   const drawer = document.getElementById('inbComposeOverlay');
-  expect([labels(), drawer?.hidden]).toEqual([['ann@example.com'], true]);
+  expect([labels(), drawer?.hidden, document.activeElement?.textContent]).toEqual([['ann@example.com'], true, 'ann@example.com']);
   await on._zvDockPress('compose-live');
-  expect([labels(), drawer?.hidden]).toEqual([[], false]);
+  expect([labels(), drawer?.hidden, document.activeElement, getSelection()?.anchorOffset]).toEqual([[], false, body, 6]);
   on._composeGoBig();
   expect([drawer?.dataset['big'], document.getElementById('zvGoBigBtn')?.textContent]).toEqual(['1', 'Shrink']);
   on._composeGoBig();

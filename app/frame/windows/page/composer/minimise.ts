@@ -11,23 +11,36 @@ function typed(id: string): string {
   return document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
 }
 
+const bodyOf = (drawer: HTMLElement): HTMLElement | null => drawer.querySelector('[contenteditable=true]');
+
 function composerLabel(): string {
   const to = typed('inbCmpTo2');
   return typed('inbCmpSubj2').trim() || firstAddress(to) || to.split(',', 1)[0]?.trim() || 'Draft';
 }
 
-/** Hides the composer's drawer as it stands: every field, file and the caret wait in it. */
+/** Where the caret stood in the mail that waits. */
+let caret: Range | undefined;
+
+/** Hides the composer's drawer as it stands: every field, file and the caret wait in it. The keyboard goes on at its pill. */
 export function _composeMinimize(): void {
   const drawer = document.getElementById('inbComposeOverlay');
   if (!drawer) return;
+  const selection = getSelection();
+  caret = selection?.rangeCount && bodyOf(drawer)?.contains(selection.anchorNode) ? selection.getRangeAt(0).cloneRange() : undefined;
   drawer.hidden = true;
   _zvDockAdd(hiddenDrawer, 'pencil', composerLabel(), _composeRestore);
+  document.querySelector<HTMLElement>(`#zvDock [data-pill="${hiddenDrawer}"]`)?.focus();
 }
 
 export function _composeRestore(): void {
   const drawer = document.getElementById('inbComposeOverlay');
-  if (drawer) drawer.hidden = false;
   _zvDockRemove(hiddenDrawer);
+  if (!drawer) return;
+  drawer.hidden = false;
+  bodyOf(drawer)?.focus();
+  if (!caret) return;
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(caret);
 }
 
 /** A reply is written in a pane that is drawn again as the user moves on, so its draft is saved and waits on the shelf. */

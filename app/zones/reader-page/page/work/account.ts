@@ -40,7 +40,7 @@ import { wzAskHtml, wzDropHtml, wzLogHtml, wzProposeHtml } from './tools.ts';
 
 export const isPrevious = ({ status }: WorkAccount): boolean => status === 'previous';
 export const secureLogo = ({ logo = '' }: WorkAccount): string => (/^(?:https:|data:image\/)/i.test(logo) ? logo : '');
-export const homeButton = (): Html => inRow(button('← Home', act('wzShow', 'tab-home', true), asLink));
+export const homeButton = (): Html => inRow(button('← Home', act('wzGo', 'tab-home'), asLink));
 
 function standing({ headline, wonDeal, wonAt, openNext, stage, amount, closeDate }: WorkAccount): Html {
   if (headline === 'won')
