@@ -45,7 +45,7 @@ const seenMs = 400;
 let entered = { deed: '', at: -Infinity, hasControl: false };
 
 // Whoever presses Enter twice means the first button: by then the focus may be on the yes of a question that nobody has read,
-// or back on the button that opened the dialog.
+// back on the button that opened the dialog, or on the "Next" of a step that only came.
 addEventListener(
   'keydown',
   (press) => {
@@ -55,7 +55,8 @@ addEventListener(
     if (key !== 'Enter' || hasControl !== entered.hasControl) entered.at = -Infinity;
     if (key !== 'Enter' || !(target instanceof HTMLElement)) return;
     const deed = `${deedOf(target)} ${target.textContent}`;
-    const isLate = target.matches('button, a, summary') && at - entered.at < seenMs && deed !== entered.deed;
+    const isLate =
+      target.matches('button, a, summary') && at - entered.at < seenMs && (deed !== entered.deed || target.matches('.primary'));
     entered = { deed: isLate ? entered.deed : deed, at, hasControl };
     if (!isLate) return;
     press.preventDefault();

@@ -13,13 +13,14 @@ vi.stubGlobal('_ticked', (box: HTMLInputElement) => {
 });
 vi.stubGlobal('_turned', (page: number) => {
   pressed.push(`page ${page}`);
-  document.querySelector('nav')!.innerHTML = turning(page);
+  const { className } = document.querySelector('nav button')!;
+  document.querySelector('nav')!.innerHTML = turning(page, className);
 });
 vi.stubGlobal('_opened', () => {
   pressed.push('opened');
   document.body.innerHTML = '<button onclick="_took(\'all\')" data-row="all" style="position:fixed;inset:0">Delete</button>';
 });
-const turning = (page: number): string => `Page ${page} <button onclick="_turned(${page + 1})">Next</button>`;
+const turning = (page: number, look = ''): string => `Page ${page} <button class="${look}" onclick="_turned(${page + 1})">Next</button>`;
 
 /** A button that has no handler of its own in the page's text. */
 document.addEventListener('click', ({ target }) => {
@@ -42,6 +43,7 @@ test.each([
   ],
   ['presses nothing of the page that it opened', '<p><span onclick="_opened()">Marsvik</span></p>', ['opened']],
   ['shows the photo after the next', '<p data-photo><b>1</b> of 9 <button aria-label="Next"></button></p>', ['photo 2', 'photo 3']],
+  ['takes one step of a setup', `<nav>${turning(1, 'primary')}</nav>`, ['page 2']],
   ['turns two pages', `<nav>${turning(1)}</nav>`, ['page 2', 'page 3']],
 ])('a double click %s', async (_name, page, expected) => {
   pressed.length = 0;
