@@ -110,7 +110,11 @@ test('a page is pulled, taken down and deleted with the words that its answer ca
   expect(seatsOn(40)).not.toContain('Changed since');
   // A colleague's page has its key on their computer.
   const theirs = { record: { id: 'e1', name: 'Gala', eventUrl: 'https://events.example/e/gala' }, evRoom: null, evRegs: [] };
-  expect(card('event_page', theirs).textContent).toMatch(/Live\s+events\.example\/e\/gala\s+It was published on another computer/);
+  const kept = { ...theirs, evPageKept: 'It is changed on Bo’s computer.' };
+  expect(card('event_page', kept).textContent).toMatch(/Live\s+events\.example\/e\/gala\s+It is changed on Bo’s computer/);
+  const canPublish = (context: object): boolean =>
+    String(on.SECTION_REGISTRY['event_page']?.headerActions?.(context as CardContext)).includes('epPublishBtn');
+  expect([kept, theirs].map(canPublish)).toEqual([false, true]);
   // Its guests come from there: here, a pull would tell of none.
   const offers = ({ record }: { record: object }): string =>
     String(on.SECTION_REGISTRY['event_registered']?.headerActions?.({ record } as unknown as CardContext));

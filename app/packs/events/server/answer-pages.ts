@@ -31,7 +31,7 @@ import { expected, sendMissingLink, tellOfChange, tellOfEnd as tellOfEndNow } fr
 import { invitedTo, registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
 import { _evTypeIsEventish } from './records.ts';
-import { deletePage, publish, restartViews, unpublish } from './publish.ts';
+import { deletePage, pageKept, publish, restartViews, unpublish } from './publish.ts';
 
 const ofEvent = { recordId: z.string() };
 const picture = z.string().max(2_000_000).optional();
@@ -58,8 +58,9 @@ export const answerPages: Answered[] = [
     const found = await registrantsOf(app, recordId);
     const of = (state: string): Lead[] => found.get(state) ?? [];
     const event = app.use(eventRecords).byId(recordId)?.rec;
-    const invited = event ? invitedTo(app, event, found) : [];
-    return { ok: true, registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered'), invited };
+    const [invited, kept] = event ? [invitedTo(app, event, found), pageKept(app, event)] : [[], ''];
+    const guests = { registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered'), invited };
+    return { ok: true, ...guests, ...(kept && { pageKept: kept }) };
   }),
   answer(eventCosts, ofEvent, async ({ recordId }, app) => ({ ok: true, sums: await sumsFiledOn(app, recordId) })),
   answer(fromNameDefault, {}, (_, { loadConfig }) => ({ ok: true, fromName: _evFromName(loadConfig()) })),

@@ -505,3 +505,13 @@ test('the guests of a deleted event can be told, and it goes off their calendars
   expect(mailTo('cy').words).toMatch(/Subject: Called off: Harbor dinner/);
   expect(mailTo('cy').calendar).toMatch(/METHOD:CANCEL[\s\S]*DTSTART:20300310T210000Z/);
 });
+
+test('a page that a colleague published is kept with them: it is said so, and not published a second time', async () => {
+  const { world, ann } = await start();
+  await using _ = world;
+  const published = { eventUrl: 'https://pages.example/e/1', pageInstallId: 'inst_colleague' };
+  await ann.store.put(events, { id: 'theirs', name: 'Their dinner', date: '2030-01-05', ...published });
+  const said = expect.stringContaining('A colleague published this event’s page');
+  expect(await ann.api(eventRegistrants, { recordId: 'theirs' })).toMatchObject({ pageKept: said });
+  expect(await ann.api(publishEvent, { recordId: 'theirs' })).toMatchObject({ ok: false, error: said });
+});

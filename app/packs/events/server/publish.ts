@@ -109,6 +109,13 @@ export function saveRoom(app: App, id: string, change: (room: EventRoom | undefi
 
 type Answer<Of> = Of extends { answer?: infer Told } ? Promise<NonNullable<Told> | Refused | Reply> : never;
 
+/** Where the page is kept, if not here: its key stays with whoever published it, and a second page would take guests from the first. */
+export function pageKept(app: App, event: EventRecord): string {
+  const { knownMembers, ownInstalls } = app.use(teammates);
+  const isTheirs = isPublishedElsewhere(event) && isKeyElsewhere(event, app.loadConfig(), knownMembers());
+  return isTheirs ? keptElsewhere(event, 'this event’s page', ownInstalls()) : '';
+}
+
 /** The event as it is published; or why it can't be. */
 async function publishable(app: App, recordId: string): Promise<FoundEvent | Refused | Reply> {
   const found = app.use(eventRecords).byId(recordId);
@@ -117,12 +124,8 @@ async function publishable(app: App, recordId: string): Promise<FoundEvent | Ref
   if (!firstText(rec, 'name', 'title')) return refuse(400, 'Give the event a name first.');
   await _evHeal(app, rec, type);
   const event = (app.store.get(type, recordId) ?? rec) as EventRecord;
-  // The page's key stays with whoever published it, and a second page would take guests from the first.
-  const { knownMembers, ownInstalls } = app.use(teammates);
-  const isTheirs = isKeyElsewhere(event, app.loadConfig(), knownMembers());
-  return isTheirs && isPublishedElsewhere(event)
-    ? refuse(409, keptElsewhere(event, 'this event’s page', ownInstalls()))
-    : { type, rec: event };
+  const kept = pageKept(app, event);
+  return kept ? refuse(409, kept) : { type, rec: event };
 }
 
 /** What the service took. */

@@ -83,6 +83,8 @@ export interface Registrants {
   unregistered: Lead[];
   /** Asked to come by where nobody registers. */
   invited?: Lead[];
+  /** Why the page can't be published here: where it is kept. */
+  pageKept?: string;
 }
 export const eventRegistrants: Route<ForEvent, Registrants> = route('GET', '/api/events/registrants');
 

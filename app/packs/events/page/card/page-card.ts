@@ -34,6 +34,8 @@ declare module '#core/page/sections.ts' {
     /** Those who can be told of a change; they wait for a seat or have one. */
     evTold?: Lead[];
     evFromDefault?: string;
+    /** Where the page is published and changed, if not here. */
+    evPageKept?: string | undefined;
     evPageUnread?: boolean;
   }
 }
@@ -139,11 +141,11 @@ function stillOnPage(room: EventRoom, event: EventRecord): string {
   return capacity ? `The page still has ${counted(capacity, 'seat')}.` : 'The page still has no limit of seats.';
 }
 
-function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
+function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[], kept?: string): Html {
   const { eventUrl = '' } = event;
   if (!room && isPublishedElsewhere(event))
     return html`<p class="event-state">${isCalledOff(event) ? pill('Called off', 'amber') : pill('Live', 'green')} <a href="${eventUrl}" target="_blank" rel="noreferrer" class="cut">${eventUrl.replace(/^https?:\/\//, '')}</a>
-      <span class="muted">It was published on another computer, and is changed there.</span></p>`;
+      <span class="muted">${kept || 'Guests register there. Publish the event to give it a page from here.'}</span></p>`;
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0, when, guestsKnow, guestsToldOff } = room;
   const isOff = isCalledOff(event);
@@ -175,12 +177,12 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   }${untold}`;
 }
 
-function actions({ evRoom, evPageUnread }: CardContext): Html | '' {
+function actions({ evRoom, evPageKept, evPageUnread }: CardContext): Html | '' {
   if (evPageUnread) return '';
   const label = evRoom && isLive(evRoom) ? 'Update & republish' : 'Publish';
   return html`${button({ label: 'Design', small: true, press: call('_epDesign'), more: { title: 'Design the page' } })}
     ${button({ label: 'Save', small: true, press: call('_epSave', element) })}
-    ${button({ label, small: true, kind: 'primary', press: call('_epPublish', element), more: { id: 'epPublishBtn' } })}
+    ${!evPageKept && button({ label, small: true, kind: 'primary', press: call('_epPublish', element), more: { id: 'epPublishBtn' } })}
     ${evRoom && iconButton({ label: 'More', icon: 'more', small: true, press: call('_epPageMenu', element) })}`;
 }
 
@@ -290,14 +292,15 @@ registerSection({
       evRegs: guests.ok ? guests.registrants : [],
       evTold: guests.ok ? [...guests.registrants, ...guests.waitlist, ...(guests.invited ?? [])].filter(({ email }) => email) : [],
       evFromDefault: from.ok ? from.fromName : '',
+      evPageKept: guests.ok ? guests.pageKept : undefined,
     };
   },
   headerActions: actions,
-  renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '', evPageUnread }) {
+  renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '', evPageKept, evPageUnread }) {
     if (evPageUnread) return unread('The event page', 'event_page');
     showsPage(evRoom, evTold);
     picturesOf(record.id);
-    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
+    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs, evPageKept)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
   },
   afterRender({ record }) {
     void _epPartnersLoad();
