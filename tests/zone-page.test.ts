@@ -661,7 +661,13 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
 
 test('everyone can read and operate what each kind of zone shows', async () => {
   const found: Record<string, string[]> = {};
-  for (const [kind, payload] of Object.entries({ customerZone: customerZone(), workZone: workZone(), bookingPage: bookingPage() })) {
+  const midnight = { ...customerZone(), look: 'midnight' };
+  for (const [kind, payload] of Object.entries({
+    customerZone: customerZone(),
+    midnight,
+    workZone: workZone(),
+    bookingPage: bookingPage(),
+  })) {
     const { url } = await publish(payload);
     for (const colorScheme of ['dark', 'light'] as const) {
       const page = await visit(`${url}?p=elin`, { colorScheme });

@@ -19,6 +19,7 @@ function siteProperties({ colors, fonts, radius, head, art, btnHead, dark }: Sit
   return {
     ...Object.fromEntries(colours.map(([role, colour]) => [`--${role}`, colour])),
     'color-scheme': dark ? 'dark' : 'light',
+    '--lift': dark ? '50%' : undefined,
     '--headFont': stackOf(fonts?.heading),
     '--bodyFont': stackOf(fonts?.body),
     '--buttonFont': stackOf(btnHead ? fonts?.heading : fonts?.body),
