@@ -20,6 +20,8 @@ export async function postTo<Answer extends { ok: true }>(
     const { status } = response;
     return response.ok && answer.ok === true ? (answer as Answer) : { ok: false, error: answer.error || `${name} ${status}`, status };
   } catch (error) {
-    return { ok: false, error: `${name} could not be reached: ${reasonOf(error)}`, ...(isUnreached(error) && { unheard: true }) };
+    // Other sentences may follow it.
+    const why = reasonOf(error).replace(/\.?$/, '.');
+    return { ok: false, error: `${name} could not be reached: ${why}`, ...(isUnreached(error) && { unheard: true }) };
   }
 }
