@@ -39,7 +39,7 @@ export function drawJoinBox(): void {
       ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
       ${asked && html`<p class="soon">${asked} has your request. An administrator has to approve it.</p>`}
       ${code}<p id="orgClaimMsg" class="says" role="status"></p>
-      <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite works here, too. To found an organization of your own, open Dave Ridu.'}
+      <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite works here, too. To found your own organization:'}
         ${button({ label: 'Open Dave Ridu', small: true, press: call('_orgOpenPairing') })}</p>`,
   );
   setValue('orgClaimCode', typedCode);
