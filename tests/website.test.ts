@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startHosting } from '../services/stand-ins/hosting.ts';
 import { startApp } from './kit/app.ts';
+import { barriers } from './kit/barriers.ts';
 
 test('a website is made, put online with the user’s own hosting, and later edits wait until they are published', async () => {
   const hosting = await startHosting('hill-riders');
@@ -46,4 +47,15 @@ test('a website is made, put online with the user’s own hosting, and later edi
   expect(await live()).toContain('Tamar');
   expect(faults).toEqual([]);
   await hosting.close();
+});
+
+test('everyone can read what a club’s site says, also on its tinted parts', async () => {
+  await using app = await startApp({ packs: ['club'] });
+  const body = JSON.stringify({ kind: 'club', name: 'Hill Riders' });
+  const made = (await (await app.request('/api/website/create', { method: 'POST', body })).json()) as { site: { id: string } };
+  const page = await app.open();
+  for (const part of ['', 'schedule/', 'join/', 'contact/']) {
+    await page.goto(`${app.server.address}/api/website/preview/${made.site.id}/${part}`);
+    expect(await barriers(page)).toEqual([]);
+  }
 });

@@ -65,7 +65,7 @@ img{max-width:100%;display:block}
 .soft{background:#f6f7f9;background:color-mix(in srgb,var(--accent) 6%,#fff)}
 .lead{font-size:1.15rem;color:#4b5563;max-width:44em;white-space:pre-line}
 .prose{max-width:44em}
-.muted,small{color:#6b7280}
+.muted,small{color:#5d6472}
 .beside{display:grid;gap:32px;grid-template-columns:3fr 2fr;align-items:start}
 .beside>:only-child{grid-column:1/-1}
 .beside>*{min-width:0}
@@ -102,15 +102,15 @@ a.card:hover{border-color:var(--accent)}
 .day{display:flex;gap:18px;align-items:center;padding:14px 0;border-top:1px solid #e5e7eb}
 .day-text{display:flex;flex-direction:column;margin-right:auto}
 .day>a{flex:none}
-.day.off .day-text{text-decoration:line-through;color:#6b7280}
-.date{display:flex;flex-direction:column;align-items:center;min-width:56px;font-size:.8rem;line-height:1.25;color:#6b7280}
+.day.off .day-text{text-decoration:line-through;color:#5d6472}
+.date{display:flex;flex-direction:column;align-items:center;min-width:56px;font-size:.8rem;line-height:1.25;color:#5d6472}
 .date b{font-size:1.45rem;color:#111827}
 details{border-top:1px solid #e5e7eb;padding:14px 0;max-width:44em}
 summary{cursor:pointer;font-weight:600}
 details .prose{padding-top:10px}
 .facts{display:flex;flex-wrap:wrap;gap:14px 34px}
 .facts>div{display:flex;flex-direction:column}
-.facts dt{font-size:.85rem;color:#6b7280}
+.facts dt{font-size:.85rem;color:#5d6472}
 .facts dd{margin:0;font-weight:700;font-size:1.15rem}
 .channel{margin-bottom:28px}
 form{max-width:640px}
