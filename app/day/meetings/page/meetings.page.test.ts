@@ -56,6 +56,27 @@ test('a meeting is offered once; only the user’s own close is a no, and the on
   await expect.poll(() => toast('zvMeetOffer')).not.toBeNull();
 });
 
+test('a switch that is turned before the settings are read stays as it was turned', async () => {
+  const late = Promise.withResolvers<void>();
+  const path = '/api/meeting/record-prefs';
+  const stored = { ok: true, offer: false, declined: 0 };
+  answers[path] = async (sent?: { offer: boolean }) => {
+    const now = { ...Object.assign(stored, sent) };
+    if (!sent) await late.promise;
+    return now;
+  };
+  const place = document.body.appendChild(document.createElement('div'));
+  const opening = on._meetSettingsOpen(place);
+  await expect.poll(() => asked.some((one) => one.path === path)).toBe(true);
+  const box = place.querySelector<HTMLInputElement>('#cfgMeetRecordOffer')!;
+  box.click();
+  late.resolve();
+  await opening;
+  await expect.poll(() => stored.offer).toBe(true);
+  expect(box.checked).toBe(true);
+  place.remove();
+});
+
 test('what another window records is not offered here', async () => {
   const live = ['r1', 'r2'].map((id) => ({ id, app: 'Zoom', title: id, activityId: 'a', companyId: '', onCalendar: false }));
   answers['/api/meeting/live'] = { ok: true, recordOffer: true, live, pending: [] };

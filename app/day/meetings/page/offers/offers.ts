@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { inTurn } from '#core/page/in-turn.ts';
 import { button, card, toggle } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -197,6 +198,9 @@ export async function _zvMeetRequestAccess(): Promise<void> {
   setTimeout(() => void on._zvMeetRecentLoad(), 2500);
 }
 
+/** Whoever is quick turns a switch before it is known how it stands. */
+const settings = inTurn();
+
 export function _meetSettingsOpen(place: HTMLElement): Promise<unknown> {
   const body = html`${toggle({
     label: 'Offer to record meetings when they start',
@@ -210,14 +214,14 @@ export function _meetSettingsOpen(place: HTMLElement): Promise<unknown> {
 }
 
 async function loadPrepSetting(): Promise<void> {
-  const config = await ask(readConfig, {});
+  const config = await settings.read(() => ask(readConfig, {}));
   const auto = document.querySelector<HTMLInputElement>('#cfgMeetPrepAuto');
   // Without a word of the user's it is on.
   if (auto && !('ok' in config)) auto.checked = config.meetingPrep?.auto !== false;
 }
 
 export async function _cfgSaveMeetPrep(auto: boolean): Promise<void> {
-  const saved = await ask(savePrepSettings, { auto });
+  const saved = await settings.write(() => ask(savePrepSettings, { auto }));
   if (saved.ok)
     return void on.showToast({
       kind: 'success',
@@ -230,7 +234,7 @@ export async function _cfgSaveMeetPrep(auto: boolean): Promise<void> {
 const box = (): HTMLInputElement | null => document.querySelector('#cfgMeetRecordOffer');
 
 export async function _cfgMeetOfferLoad(): Promise<void> {
-  const answer = box() && (await ask(routes.recordPrefs, {}));
+  const answer = box() && (await settings.read(() => ask(routes.recordPrefs, {})));
   const ticked = box();
   if (!answer?.ok || !ticked) return;
   ticked.checked = answer.offer;
@@ -247,7 +251,7 @@ export async function _cfgMeetOfferLoad(): Promise<void> {
 
 export async function _cfgSaveMeetOffer(): Promise<void> {
   const offer = box()?.checked ?? true;
-  const saved = await ask(routes.changeRecordPrefs, { offer });
+  const saved = await settings.write(() => ask(routes.changeRecordPrefs, { offer }));
   if (!saved.ok) {
     on.showToast({ kind: 'error', title: 'That was not saved', msg: saved.error });
     return _cfgMeetOfferLoad();
