@@ -16,6 +16,8 @@ await import('#core/page/second-halves.ts');
 const { updateOf } = await import('./edit.ts');
 const { clockText } = await import('./small.ts');
 await on.goPanel('summary');
+// The home page reads its slots behind its frame, and puts the brief into the first.
+await vi.waitFor(() => expect(held).toEqual({ 8: { type: 'brief' } }));
 const slot = (index: number): HTMLElement => document.getElementById(`dashSlot${index}`)!;
 const saved = (): unknown[] => asked.flatMap(({ path, body }) => (path === '/api/dashboard/slots' && body ? [body] : []));
 const note = { type: 'note', text: 'Call' };
