@@ -264,9 +264,10 @@ const forms: [pattern: string, read: Read][] = [
     ({ letter = '' }, now) => endOf({ w: 'week', m: 'month', q: 'quarter' }[letter.toLowerCase()] ?? 'year', now),
   ],
   [
-    String.raw`(?:the )?(?:(?<end>end|last day)|start|first day|beginning) of next (?<period>week|month|quarter|year)\b`,
-    ({ end, period = '' }, now) => edgeOfNext(Boolean(end), period.toLowerCase(), now),
+    String.raw`(?:(?:the )?(?:(?<end>end|last day)|start|first day|beginning) of|early|(?<late>late)) next (?<period>week|month|quarter|year)\b`,
+    ({ end, late, period = '' }, now) => edgeOfNext(Boolean(end ?? late), period.toLowerCase(), now),
   ],
+  [String.raw`(?:the )?mid(?:dle of)?[ -]next month\b`, (_, now) => `${edgeOfNext(false, 'month', now).slice(0, 8)}15`],
   [
     String.raw`(?:the )?end of q(?<quarter>[1-4])\b(?:,? (?<year>20\d\d)\b)?`,
     ({ quarter, year }, now) => {
