@@ -3,7 +3,6 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { checkbox, facts, field } from '#core/page/kit.ts';
 import { type BackupSchedule, backupSettings, filesLeftOut, saveBackupSettings } from '#book/backup/shared/routes.ts';
-import { daysUntil } from '#day/calendar/shared/due.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { backupNow } from '../../shared/backup-now.ts';
 import { _zvsWizFlow, type FlowState, whatHappens, type Walkthrough } from '../flow.ts';
@@ -38,9 +37,9 @@ const daysOf = ({ everyDays }: State['o']): number => Number.parseInt(everyDays,
 const keepOf = ({ keep }: State['o']): number => Number.parseInt(keep, 10) || 10;
 const inWords = (o: State['o']): string => ({ daily: 'every day', weekly: 'every week', everyN: `every ${daysOf(o)} days` })[o.schedule];
 
-/** How long ago, in days by the calendar. */
+/** How long ago, in whole days. */
 function ageOf(at: string): string {
-  const days = -daysUntil(at);
+  const days = Math.floor((Date.now() - Date.parse(at)) / 86_400_000);
   if (Number.isNaN(days)) return '';
   return ['today', 'yesterday'][Math.max(0, days)] ?? `${days} days ago`;
 }
