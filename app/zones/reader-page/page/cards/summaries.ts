@@ -1,6 +1,7 @@
 // What the seller's app wrote about the account: calls, the brief, the days to the target date.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
+import { daysUntil } from '#day/calendar/shared/due.ts';
 import type { CallLogRow } from '#zones/hub/shared/blocks.ts';
 import type { ShownBrief } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -71,7 +72,7 @@ export function briefHtml(brief: Partial<ShownBrief>): Html {
 }
 
 export function renderGoal({ goal }: ZonePayload): Markup {
-  const days = Math.ceil((Date.parse(`${goal?.date}T00:00`) - Date.now()) / 86_400_000);
+  const days = daysUntil(goal?.date);
   if (!goal || Number.isNaN(days)) return '';
   const distance = days === 0 ? 'today' : `${counted(Math.abs(days), 'day')} ${days < 0 ? 'past' : 'out'}`;
   const tone = days < 0 ? 'late' : days <= 7 ? 'soon' : undefined;
