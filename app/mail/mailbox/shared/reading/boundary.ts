@@ -24,8 +24,11 @@ export interface QuotedSender {
 /** Some programs draw a line before and after it. */
 const withoutRules = (line: string): string => line.trim().replace(/^-{3,4}\s+(?=on\s)|\s-{3,4}$/gi, '');
 
-/** A mail program names the day or an address. "On your website you wrote:" and "On this I agree with what Bo wrote" are a person's words. */
-const inEnglish = /^on\s(?:(?=.*(?:[\d@]|day\b)).+\bwrote\s*:|.*@.*\bwrote)$/i;
+/**
+ * A mail program names the day or an address. "On your website you wrote:", "On Monday we wrote:" and "On this I agree with what
+ * Bo wrote" are a person's words.
+ */
+const inEnglish = /^on\s(?:(?=.*(?:[\d@]|day\b(?!.*\b(?:i|we|you|he|she|they)\s+wrote))).+\bwrote\s*:|.*@.*\bwrote)$/i;
 
 /** "On Tuesday, Ann Lee <ann@…> wrote:", in any language. */
 export function _ebQuoteHeader(line: string): boolean {

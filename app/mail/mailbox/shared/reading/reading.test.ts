@@ -238,6 +238,7 @@ test.each([
   'We need a truck.\n\nFrom: Boston\nTo: Denver\nDate: 12 May\n\nCan you do it?',
   'I like the plan.\nOn this I agree with what Peter wrote\nand we go on.',
   'Hello,\nOn your website you wrote:\n"Free delivery".\nDoes it hold for us?',
+  'Hello,\nOn Monday we wrote:\n"Delivery by Friday".\nDoes it hold?',
   'We need:\n--\nA: 40 seats\nB: 80 seats',
   'Cheers,\nhere is our order\n- 40 doors',
   'Please quote:\n\nThanks\nAnn Lee\n\n20 x gate 4\n10 x door 2',
