@@ -86,3 +86,8 @@ export function cellText(value: unknown): string {
   if (!value || typeof value !== 'object') return String(value ?? '');
   return Array.isArray(value) ? namesOf(value).join(', ') : nameOf(value) || JSON.stringify(value);
 }
+
+/** A value as a file takes it, from which it may be read back: the lines of a price list have commas of their own. */
+export function forFile(field: string, value: unknown): unknown {
+  return field === 'pricingMetrics' && Array.isArray(value) ? value.join('\n') : value;
+}

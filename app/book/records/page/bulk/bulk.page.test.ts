@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { followDownloads } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
+import { cellText } from '../../shared/cell-value.ts';
 import { fieldDefinitions } from '../fields/registered.ts';
 import { find, openLists } from '../testing.ts';
 
@@ -208,6 +209,18 @@ test('the whole database comes with all of its columns, however many an import b
     ['c1', ...columns.map((name) => `c1 ${name}`)],
     ['c2', ...columns.map((name, at) => (at < 100 ? `c2 ${name}` : null))],
   ]);
+});
+
+test('a product’s list of metrics leaves the app line by line, as it is read again', async () => {
+  const before = { ...served.answers };
+  const lines = ['## Size', 'Seats, named'];
+  const isProduct = (): boolean => served.asked.at(-1)!.query.get('type') === 'product';
+  served.answers['/api/entity-columns'] = { ok: true, columns: [], availableFields: ['pricingMetrics'] };
+  served.answers['/api/grid/rows'] = () => ({ ok: true, fields: ['pricingMetrics'], rows: isProduct() ? [['p1', lines]] : [] });
+  const { readDatabase } = await import('./database-sheets.ts');
+  const [sheet] = await readDatabase();
+  Object.assign(served.answers, before);
+  expect(cellText(sheet?.rows[0]?.[1])).toBe('## Size\nSeats, named');
 });
 
 test('a list shows what is related to a record by links, by its fields and by a shared account, until the chip is pressed', async () => {

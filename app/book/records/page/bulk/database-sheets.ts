@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { readAgain } from '#core/page/long-list.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
+import { forFile } from '../../shared/cell-value.ts';
 import { columnConfig } from '../../shared/column-routes.ts';
 import { gridRows, type GridRow, type GridRows } from '../../shared/grid-rows.ts';
 import { _edtDefByType, listLabel, readTypes } from '../types.ts';
@@ -33,7 +34,9 @@ async function sheetOf(type: string): Promise<Sheet | undefined> {
   const config = await ask(columnConfig, { type });
   if (!config.ok) throw new Error(config.error);
   const rows = await rowsOf(type, config.availableFields);
-  return rows.length ? { name: listLabel(type), headings: ['id', ...config.availableFields], rows } : undefined;
+  const headings = ['id', ...config.availableFields];
+  const written = rows.map((row) => row.map((value, at) => forFile(headings[at]!, value)));
+  return rows.length ? { name: listLabel(type), headings, rows: written } : undefined;
 }
 
 /** Every record of every type that has a list, with all of its fields, and the activities and notes; one type after another. */

@@ -8,7 +8,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _zvTodayLocal } from '../../shared/calendar-day.ts';
-import { _etRowVal } from '../../shared/cell-value.ts';
+import { _etRowVal, forFile } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
 import {
   csvPieces,
@@ -135,7 +135,7 @@ async function sheetOf(type: string): Promise<Sheet> {
   // A sequence by its name: outside the app its id says nothing.
   const valueIn = (row: AnyRecord, key: string): unknown => {
     const value = _etRowVal(row, key);
-    return (value && says?.[key]?.(row)) || value;
+    return (value && says?.[key]?.(row)) || forFile(key, value);
   };
   return {
     name: listLabel(type),
