@@ -294,6 +294,9 @@ const besideDate = new RegExp(
 );
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
 
+/** Whether words that a day was read from mean more than that one, as "next week" and "early next month" do. */
+export const isSpan = ({ phrase }: FoundDate): boolean => /^(?:(?:early|late|mid|(?:the )?middle of)[ -])?next \w+$/i.test(phrase);
+
 /** The first day that a text names, counted from the day on which it was written. */
 export function extractDate(text: string | null | undefined, now: Date): FoundDate | null {
   const plain = (text ?? '').replace(/\s+/g, ' ').replace(besideDate, 'on ');

@@ -153,6 +153,7 @@ describe('a typed request', () => {
     'set a reminder for friday',
     'change my password',
     'open deals in March',
+    'meetings early next month',
     'companies with no contacts',
     'companies with a phone number',
     'update me on the Marsvik deal',

@@ -1,5 +1,5 @@
 /** Requests for a day: "what's on tomorrow". */
-import { extractDate } from '#book/notes/shared/parse/day.ts';
+import { extractDate, isSpan } from '#book/notes/shared/parse/day.ts';
 import { findDay } from './dates.ts';
 import { type Reader, wordsOf } from './speech.ts';
 
@@ -14,7 +14,7 @@ const ofDay = new Set(
 export const day: Reader = (text, { today }) => {
   const said = extractDate(text, new Date(`${today}T12:00`));
   // "Next week" is no day.
-  const inWords = said && !/^next \w+$/.test(said.phrase) ? { day: said.date, words: said.phrase } : undefined;
+  const inWords = said && !isSpan(said) ? { day: said.date, words: said.phrase } : undefined;
   // Who asks in January what stood on December 31 means the one that has just passed.
   for (const named of [findDay(text, today, [-1, 0, 1]), inWords]) {
     // "Friday's meetings"

@@ -11,7 +11,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
-import { extractDate } from '#book/notes/shared/parse/day.ts';
+import { extractDate, isSpan } from '#book/notes/shared/parse/day.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
@@ -224,7 +224,7 @@ function dayInWords(typed: string, now: number): string {
   const readings = [
     ...(named && isReal(named) ? [named] : []),
     // "Next month" is no day.
-    ...(said && !/^next \w+$/.test(said.phrase) ? [{ day: said.date, words: said.phrase }] : []),
+    ...(said && !isSpan(said) ? [{ day: said.date, words: said.phrase }] : []),
   ];
   const meant = readings.find(({ words }) => !text.replace(words, ' ').replace(besideDay, ''));
   const minutes = meant && hm(text.replace(meant.words, ' '));
