@@ -29,9 +29,10 @@ registerSection({
   label: 'Stops',
   desc: 'The homes of the day, who is coming, and the page on which they rate them',
   defaultSize: { w: 7, h: 7 },
-  async loadEntity({ id }) {
-    const { readPeople } = await cards();
-    return { sdPeople: await readPeople(id) };
+  async loadEntity({ id, record }) {
+    const { readKept, readPeople } = await cards();
+    const [sdPeople, sdKept] = await Promise.all([readPeople(id), readKept(record)]);
+    return { sdPeople, sdKept };
   },
   renderEntity: (context) => cards.loaded?.drawDay(context) ?? '',
   afterRender: ({ id }) => void on._sdZoneLine(id),

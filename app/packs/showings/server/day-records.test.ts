@@ -5,6 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { daySummary } from '../shared/day-flow.ts';
+import { dayPageKept, publishDay } from '../shared/showing-day.ts';
 import { fileRatings } from './ratings/answers.ts';
 import { _sdItineraryMd, _sdLogShown, _sdOwnDay } from './day-records.ts';
 
@@ -115,5 +116,15 @@ test('of their own listings the user is told that nobody has to be asked', async
   const stops = [me, 'other'].map((agentContactId, at) => ({ id: `s${at}`, address: `${at} Elm`, agentContactId }));
   await app.store.put('showing_day', { id: 'D', date: '2999-05-02', stops });
   expect(await app.api(daySummary, { id: 'D' })).toMatchObject({ route: [{ isOwn: true }, { isOwn: false }] });
+  await app.close();
+});
+
+test('a page that a colleague published is kept with them: it is said so, and not published a second time', async () => {
+  const app = await start();
+  const day = { id: 'theirs', date: '2030-01-05', stops: [{ id: 's', address: '1 Elm St' }], pageInstallId: 'inst_colleague' };
+  await app.store.put('showing_day', { ...day, zevirLinks: { ana: 'https://pages.example/zevir.html?p=1' } });
+  const { kept } = await app.api(dayPageKept, { id: 'theirs' });
+  expect(kept).toContain('A colleague published this day’s page');
+  expect(await app.api(publishDay, { recordId: 'theirs' })).toMatchObject({ ok: false, error: kept });
   await app.close();
 });

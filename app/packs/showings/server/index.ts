@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { retries } from '#core/server/retries.ts';
-import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
+import { dayPageKept, publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
 import { shapeDay } from '../shared/stops.ts';
 import { answerQuestions } from './answer-questions.ts';
 import { dayEntries, recordCalendar } from './day-entries.ts';
@@ -19,7 +19,18 @@ import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { recordSteps } from './record-steps.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
-import { closePage, closing, followDay, followHome, forgetErased, forgetting, publishPage, removing, renewing } from './ratings/publish.ts';
+import {
+  closePage,
+  closing,
+  followDay,
+  followHome,
+  forgetErased,
+  forgetting,
+  pageKept,
+  publishPage,
+  removing,
+  renewing,
+} from './ratings/publish.ts';
 import { handOver } from './ratings/take-over.ts';
 import { answerZevirs } from './ratings/zevir-list.ts';
 
@@ -50,6 +61,10 @@ export const showings: ServerFeature = {
     ...answerQuestions,
     ...answerZevirs,
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
+    answer(dayPageKept, { id: z.string() }, ({ id }, app) => {
+      const day = app.store.get('showing_day', id);
+      return { ok: true, kept: day ? pageKept(app, day) : '' };
+    }),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],
   mail: {

@@ -16,6 +16,8 @@ export interface PublishedLinks {
 }
 /** Puts the page up on which the day's buyers rate each home; again, it shows the day as it stands now under the same links. */
 export const publishDay: Route<{ recordId: string }, { ok: true } & PublishedLinks> = route('POST', '/api/showing-day/publish');
+/** Where a day's page is published and changed; empty if it is here. */
+export const dayPageKept: Route<{ id: string }, { ok: true; kept: string }> = route('GET', '/api/showing-day/page-kept');
 
 interface MailedOut {
   sent: number;

@@ -8,7 +8,7 @@ import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { hm as _sdFmt } from '../../shared/day-mails.ts';
 import type { Hosted, ShowingDay, Stop } from '../../shared/showing-day.ts';
 import { isPageBehind, usualMins } from '../../shared/stops.ts';
-import { _SD_MAX_STOPS, _sdRec, _sdStops, heldFields, isUnsaved } from './hand.ts';
+import { _SD_MAX_STOPS, _sdRec, _sdStops, heldFields, isUnsaved, pageKept } from './hand.ts';
 
 export { _sdFmt };
 
@@ -130,14 +130,18 @@ export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly 
     people.filter(({ type }) => type === 'contact'),
   );
   const live = isBehind ? pill('Changed since', 'amber') : pill('Live', 'green');
-  const state = !zevirToken ? pill('Not published', 'muted') : zevirClosedAt ? pill('Closed', 'amber') : live;
-  const publish = button({
-    label: zevirToken && !zevirClosedAt ? 'Update the Vozi Zevir' : 'Publish the Vozi Zevir',
-    small: true,
-    ...(!zevirToken && { kind: 'primary' }),
-    press: call('_sdPublishDay', dayId),
-    more: { id: 'sdPublish' },
-  });
+  const isElsewhere = !zevirToken && Boolean(day.zevirLinks);
+  const isPublished = Boolean(zevirToken) || isElsewhere;
+  const state = !isPublished ? pill('Not published', 'muted') : zevirClosedAt ? pill('Closed', 'amber') : live;
+  const publish =
+    !pageKept &&
+    button({
+      label: zevirToken && !zevirClosedAt ? 'Update the Vozi Zevir' : 'Publish the Vozi Zevir',
+      small: true,
+      ...(!isPublished && { kind: 'primary' }),
+      press: call('_sdPublishDay', dayId),
+      more: { id: 'sdPublish' },
+    });
   const linkRow = (title: string, detail: string, link: string): Html =>
     row({
       title,
@@ -151,9 +155,10 @@ export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly 
     linkRow(people.find((one) => one.id === id)?.name || 'A buyer', 'Their own link, to rate each home', link),
   );
   return html`${sectionHead({ title: html`Vozi Zevir ${state}`, actions: publish })}
+    ${isElsewhere && html`<p class="hint sd-line">${pageKept || 'Publish it to give the day a page from here.'}</p>`}
     ${
-      zevirToken
-        ? html`${named}${zevirAgentUrl && linkRow(...agentLink, zevirAgentUrl)}${zevirPreviewUrl && linkRow('A look at the page', 'Keeps no answers', zevirPreviewUrl)}`
+      isPublished
+        ? html`${named}${zevirAgentUrl && (host || !isElsewhere) && linkRow(...agentLink, zevirAgentUrl)}${zevirPreviewUrl && linkRow('A look at the page', 'Keeps no answers', zevirPreviewUrl)}`
         : html`<p class="hint sd-line">The page on which each of them rates the homes as you go.</p>`
     }`;
 }

@@ -16,6 +16,12 @@ export function holdPeople(people: TeamPerson[]): void {
   _sdPeopleList = people;
 }
 
+/** Where the day's page is changed, if not here. */
+export let pageKept = '';
+export function holdKept(kept: string): void {
+  pageKept = kept;
+}
+
 /** What is not saved, by day: the stops as typed, and as they were stored when the typing began. */
 const unsaved = new Map<string, { base: Stop[]; stops: Stop[] }>();
 

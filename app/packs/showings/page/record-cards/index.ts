@@ -7,7 +7,7 @@ import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import type { Question, ShowingDay } from '../../shared/showing-day.ts';
 import { dayHtml } from './draw.ts';
 import { feedbackHtml, type SdFeedback } from './feedback.ts';
-import { holdDay, holdPeople } from './hand.ts';
+import { holdDay, holdKept, holdPeople } from './hand.ts';
 import * as handlers from './handlers.ts';
 import { holdBank, questionsHtml } from './questions.ts';
 import './record-cards.css';
@@ -19,12 +19,14 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 export { _sdStopFromRecord } from './places.ts';
-export { _sdZoneLine, readPeople } from './people.ts';
+export { _sdZoneLine, readKept, readPeople } from './people.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
     /** Absent when they could not be read. */
     sdPeople?: TeamPerson[] | undefined;
+    /** Where the day's page is changed, if not here. */
+    sdKept?: string;
     /** The user's questions, or why they could not be read. */
     vqBank?: Question[] | string;
     /** What was said, or why it could not be read. */
@@ -43,9 +45,10 @@ export function drawFeedback(id: string, read: SdFeedback | string): Html {
   return typeof read === 'string' ? unreadFor(read, 'sd_feedback') : feedbackHtml(id, read);
 }
 
-export function drawDay({ record, sdPeople }: CardContext): Html {
+export function drawDay({ record, sdPeople, sdKept = '' }: CardContext): Html {
   const day = record as unknown as ShowingDay;
   holdDay(day);
   holdPeople(sdPeople ?? []);
+  holdKept(sdKept);
   return dayHtml(day, sdPeople);
 }

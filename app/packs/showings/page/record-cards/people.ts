@@ -13,7 +13,7 @@ import { isCalledOff } from '#packs/events/shared/event.ts';
 import { eventAttendees, type TeamPerson } from '#packs/events/shared/routes.ts';
 import { zoneForDay, type DayZone, type ZoneOfDay } from '#packs/homes/shared/buyer-zone.ts';
 import { _roomPreviewUrl } from '#zones/hub/shared/addresses.ts';
-import type { ShowingDay } from '../../shared/showing-day.ts';
+import { dayPageKept, type ShowingDay } from '../../shared/showing-day.ts';
 import { _sdPeopleHtml, _sdPublishHtml } from './draw.ts';
 import { _sdPeopleList, _sdRec, holdPeople } from './hand.ts';
 
@@ -24,6 +24,13 @@ const mostHits = 6;
 export async function readPeople(recordId: string): Promise<TeamPerson[] | undefined> {
   const answer = await ask(eventAttendees, { recordId });
   return answer.ok ? answer.attendees : undefined;
+}
+
+/** Where the page of a day is changed, if not here; its key stays with whoever published it, while its links come along. */
+export async function readKept({ id, zevirLinks, zevirToken }: Partial<ShowingDay>): Promise<string> {
+  if (!id || !zevirLinks || zevirToken) return '';
+  const answer = await ask(dayPageKept, { id });
+  return answer.ok ? answer.kept : '';
 }
 
 /** Draws who is coming anew, and nothing else: what is typed in the rows stays. */

@@ -8,8 +8,9 @@ const { answers, asked } = serve({});
 const failed = vi.fn();
 expose({ _bzFail: failed, _phCoverDataUrl: () => Promise.resolve('') });
 const { _sdStopFromRecord, _sdZoneLine } = await import('./index.ts');
-const { holdDay, holdPeople, holdStops, mergeStops } = await import('./hand.ts');
+const { holdDay, holdKept, holdPeople, holdStops, mergeStops } = await import('./hand.ts');
 const { holdBank } = await import('./questions.ts');
+const { _sdPublishHtml } = await import('./draw.ts');
 
 test('what is typed here and what another window stored both stay', () => {
   const stop = (id: string, address: string, more: Partial<Stop> = {}): Stop => ({ id, address, ...more });
@@ -185,4 +186,22 @@ test('who did not get the summary of a day is named, with the reason', async () 
   expect(await said()).toEqual([`Sent to 1 buyer. ${failed[0]}`, false]);
   sent = 0;
   expect(await said()).toEqual([failed[0], true]);
+});
+
+test('a page that a colleague published is shown as live, with its links and where it is changed', () => {
+  const links = { zevirLinks: { ana: 'https://pages.example/zevir.html?p=1' }, zevirAgentUrl: 'https://pages.example/zevir.html?p=2' };
+  const shown = (day: object): string => String(_sdPublishHtml('day', { id: 'day', ...day }));
+  // Whoever published it may have left; then the day can have a page from here.
+  expect(shown(links)).toMatch(/to give the day a page from here/);
+  expect(shown(links)).toContain('_sdPublishDay');
+  holdKept('It is changed on their computer.');
+  const theirs = shown(links);
+  holdKept('');
+  expect(theirs).toContain('It is changed on their computer.');
+  expect(theirs).not.toContain('_sdPublishDay');
+  expect(theirs).toMatch(/Live[\s\S]*\?p=1/);
+  // The agent's own page is its publisher's.
+  expect(theirs).not.toMatch(/Not published|You may rate/);
+  expect(shown({ ...links, zevirToken: 'day' })).toMatch(/Live[\s\S]*\?p=1[\s\S]*You may rate/);
+  expect(shown({})).toContain('Not published');
 });

@@ -39,14 +39,19 @@ export function askService<Op extends keyof DayOperations>(
 /** Where the agent is told from the others: by a key of their own, as another computer of theirs makes it too. */
 export const agentRef = (email: string): string => `agent|${email.trim().toLowerCase()}`;
 
+/** Where the page is kept, if not here: its key stays with whoever published it, and its buyers hold those links. */
+export function pageKept(app: App, day: ShowingDay): string {
+  const { knownMembers, ownInstalls } = app.use(teammates);
+  const isTheirs = day.zevirLinks && !day.zevirToken && isKeyElsewhere(day, app.loadConfig(), knownMembers());
+  return isTheirs ? keptElsewhere(day, 'this day’s page', ownInstalls()) : '';
+}
+
 async function publish(app: App, recordId: string): Promise<({ ok: true } & PublishedLinks) | Reply> {
   const { store } = app;
   const day = store.get(type, recordId);
   if (!day) return refuse(404, 'That showing day is gone.');
-  // The page's key stays with whoever published it, and its buyers hold those links.
-  const { knownMembers, ownInstalls } = app.use(teammates);
-  if (isKeyElsewhere(day, app.loadConfig(), knownMembers()) && day.zevirLinks && !day.zevirToken)
-    return refuse(409, keptElsewhere(day, 'this day’s page', ownInstalls()));
+  const kept = pageKept(app, day);
+  if (kept) return refuse(409, kept);
   const people = app.use(buyers)._bzBuyers(recordId);
   if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
   if (!people.length && !day.hosted) return refuse(400, 'Add the people who are coming first.');
