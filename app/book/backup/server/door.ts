@@ -25,6 +25,8 @@ export const snapshots: Service<Snapshots> = service('snapshots');
 export interface ScheduledBackup {
   /** Writes the schedule's next snapshot now, however young the last one is. Throws a sentence where none may be written. */
   writeNow(): Promise<{ path: string; at: string }>;
+  /** The organization keeps backups in its own storage only. */
+  isBlocked(): boolean;
   /** When the last try failed, in milliseconds, and why; absent once one succeeded. */
   failed?: { at: number; why: string } | undefined;
 }

@@ -39,7 +39,7 @@ export const backup: ServerFeature = {
         files: async () => (await Promise.all(gather('filesOfRecords').map((of) => of(app)))).flat(),
       });
     }),
-    provide(scheduledBackup, (app) => ({ writeNow: () => writeScheduled(app) })),
+    provide(scheduledBackup, (app) => ({ writeNow: () => writeScheduled(app), isBlocked: () => localBlocked(app.loadConfig()) })),
   ],
   routes: [
     answer(snapshotNow, { dest: z.literal('folder') }, async (_, app) => {

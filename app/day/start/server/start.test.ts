@@ -193,6 +193,9 @@ test('a mailbox counts as connected only with a password, and rules once somebod
   expect(await setup()).toEqual({ connect_mail: false, rules: false, targets: false, backup: false });
   await app.saveConfig({ gmailAppPassword: 'secret', quotaAmount: 100_000 });
   expect(await setup()).toMatchObject({ connect_mail: true, targets: true });
+  // An organization that keeps all backups itself leaves its members none to set up.
+  await app.saveConfig({ orgVault: { publicKey: 'p', localBackups: 'block' } } as object);
+  expect(await setup()).toMatchObject({ backup: true });
 });
 
 test('hot people are those who may be written to, and a meeting that nothing followed is offered for two days', async () => {

@@ -131,12 +131,15 @@ export function makeAbTests(app: App): AbTests {
 
     async list(days) {
       const sequences = await store.find('sequence');
-      const ab = sequences.flatMap(({ steps = [] }) => steps.flatMap((step) => step.ab?.id || []));
+      const tests = sequences.flatMap(({ steps = [] }) => steps.flatMap(({ ab }) => (ab?.id ? ab : [])));
+      const byReplies = new Set(tests.flatMap(({ id, metric }) => (metric === 'reply' ? id : [])));
+      // Nobody hears whether a mail without tracking was opened.
+      const counts = ({ ab = '', trackId }: EmailSend): boolean => Boolean(trackId) || byReplies.has(ab);
       const since = new Date(app.now() - days * dayMs).toISOString();
       const went: EmailSend[] = [];
       await eachInSteps(
-        await store.findAny('email_send', { ab }),
-        (send) => void (wentOut(send) && timeOf(send) >= since && went.push(send)),
+        await store.findAny('email_send', { ab: tests.map(({ id }) => id) }),
+        (send) => void (wentOut(send) && counts(send) && timeOf(send) >= since && went.push(send)),
       );
       const sends: JudgedSend[] = [];
       for (const send of went) sends.push(await judged(app, send));

@@ -362,7 +362,12 @@ test('a test alternates by person, and its winner goes to those who still wait',
     expect.stringMatching(/^A Hello 1/),
     expect.stringMatching(/^B Hello 3/),
   ]);
-  for (const { id } of await app.store.find('email_send')) await app.store.patch('email_send', id, { status: 'sent' });
+  const sends = await app.store.find('email_send');
+  for (const { id } of sends) await app.store.patch('email_send', id, { status: 'sent' });
+  // Without tracking, nobody knows who opened them: that is no draw.
+  const text = expect.stringContaining('No tracked mail') as string;
+  expect(await app.api(emailAnalytics, { days: 365 })).toMatchObject({ abTests: [{ total: 0, verdict: { text } }] });
+  for (const { id } of sends) await app.store.patch('email_send', id, { trackId: `track-${id}` });
   expect(await app.api(emailAnalytics, { days: 365 })).toMatchObject({
     abTests: [{ total: 3, arms: [{ n: 2 }, { n: 1, name: 'Mail 3' }], verdict: { kind: 'too_early' } }],
   });

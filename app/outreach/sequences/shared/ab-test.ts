@@ -43,7 +43,8 @@ export function judge(
 ): Verdict {
   const live = arms.filter(({ n }) => n > 0).toSorted((a, b) => b.hits / b.n - a.hits / a.n);
   const [top, next] = live;
-  if (!top || !next) return { kind: 'too_early', text: top ? 'Only one arm has sent so far.' : 'Nothing has been sent so far.' };
+  const none = metricWord === 'reply' ? 'Nothing has been sent so far.' : 'No tracked mail has gone out so far.';
+  if (!top || !next) return { kind: 'too_early', text: top ? 'Only one arm has sent so far.' : none };
 
   const minN = Math.min(...live.map(({ n }) => n));
   const lift = top.hits / top.n - next.hits / next.n;

@@ -83,7 +83,7 @@ test.each([
   [[200, 30], [200, 55], 'winner', 'B wins: 28% vs 15% open rate on 200/200 sends (100% confidence).'],
   [[200, 50], [200, 50], 'no_difference', 'No real difference: 25% vs 25% on 200/200 sends. Keep A and move on.'],
   [[5, 0], [5, 5], 'too_early', 'Too early: 5 sends in the smaller arm; 30 is the floor to say anything.'],
-  [[0, 0], [0, 0], 'too_early', 'Nothing has been sent so far.'],
+  [[0, 0], [0, 0], 'too_early', 'No tracked mail has gone out so far.'],
   [[5, 1], [0, 0], 'too_early', 'Only one arm has sent so far.'],
 ])('arms of %j and %j: %s', (a, b, kind, text) => {
   expect(judge([a, b].map(([n = 0, hits = 0], at) => ({ key: 'AB'[at]!, n, hits })))).toMatchObject({ kind, text });

@@ -123,8 +123,8 @@ test('a page that a colleague published is kept with them: it is said so, and no
   const app = await start();
   const day = { id: 'theirs', date: '2030-01-05', stops: [{ id: 's', address: '1 Elm St' }], pageInstallId: 'inst_colleague' };
   await app.store.put('showing_day', { ...day, zevirLinks: { ana: 'https://pages.example/zevir.html?p=1' } });
-  const { kept } = await app.api(dayPageKept, { id: 'theirs' });
-  expect(kept).toContain('A colleague published this day’s page');
-  expect(await app.api(publishDay, { recordId: 'theirs' })).toMatchObject({ ok: false, error: kept });
+  const said = expect.stringContaining('A colleague published this day’s page') as string;
+  expect(await app.api(dayPageKept, { id: 'theirs' })).toMatchObject({ kept: said });
+  expect(await app.api(publishDay, { recordId: 'theirs' })).toMatchObject({ ok: false, error: said });
   await app.close();
 });

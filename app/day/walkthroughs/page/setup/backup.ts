@@ -59,6 +59,7 @@ const flow = _zvsWizFlow<State>({
   async open() {
     const answer = await ask(backupSettings, {});
     if (!answer.ok) return answer;
+    if (answer.blocked) return { ok: false, error: answer.blocked };
     const { backupSchedule, backupEveryDays, backupKeep, backupDir, backupLastAt, backupLastPath, besides, synced } = answer;
     return {
       o: {

@@ -38,7 +38,7 @@ function runningRow({ id, arms, metric }: AbTest, at: number, isSaved: boolean):
   const test = tests.all.find((one) => one.id === id);
   const armRow = ({ key, followupId }: AbTest['arms'][number]): Html => {
     const { n = 0, hits = 0 } = test?.arms.find((arm) => arm.key === key) ?? {};
-    return html`<div><b>${key}</b><span class="cut grow">${templateName(followupId)}</span><span class="num">${n} sent · ${percent(n && hits / n)} ${metric}</span>
+    return html`<div><b>${key}</b><span class="cut grow">${templateName(followupId)}</span><span class="num">${n} ${metric === 'reply' ? 'sent' : 'tracked'} · ${percent(n && hits / n)} ${metric}</span>
       ${button({ label: `Call for ${key}`, small: true, disabled: !isSaved, press: call('_zvAbCall', at, key) })}</div>`;
   };
   return html`<div class="ab">${arms.map(armRow)}<div><span class="grow">${test?.verdict?.text ?? 'A test is running.'}</span>

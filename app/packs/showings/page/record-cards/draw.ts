@@ -133,15 +133,13 @@ export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly 
   const isElsewhere = !zevirToken && Boolean(day.zevirLinks);
   const isPublished = Boolean(zevirToken) || isElsewhere;
   const state = !isPublished ? pill('Not published', 'muted') : zevirClosedAt ? pill('Closed', 'amber') : live;
-  const publish =
-    !pageKept &&
-    button({
-      label: zevirToken && !zevirClosedAt ? 'Update the Vozi Zevir' : 'Publish the Vozi Zevir',
-      small: true,
-      ...(!isPublished && { kind: 'primary' }),
-      press: call('_sdPublishDay', dayId),
-      more: { id: 'sdPublish' },
-    });
+  const publish = button({
+    label: zevirToken && !zevirClosedAt ? 'Update the Vozi Zevir' : 'Publish the Vozi Zevir',
+    small: true,
+    ...(!isPublished && { kind: 'primary' }),
+    press: call('_sdPublishDay', dayId),
+    more: { id: 'sdPublish' },
+  });
   const linkRow = (title: string, detail: string, link: string): Html =>
     row({
       title,
@@ -154,7 +152,7 @@ export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly 
   const named = Object.entries(zevirLinks).map(([id, link]) =>
     linkRow(people.find((one) => one.id === id)?.name || 'A buyer', 'Their own link, to rate each home', link),
   );
-  return html`${sectionHead({ title: html`Vozi Zevir ${state}`, actions: publish })}
+  return html`${sectionHead({ title: html`Vozi Zevir ${state}`, ...(!pageKept && { actions: publish }) })}
     ${isElsewhere && html`<p class="hint sd-line">${pageKept || 'Publish it to give the day a page from here.'}</p>`}
     ${
       isPublished
