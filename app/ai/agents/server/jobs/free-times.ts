@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
@@ -69,9 +70,16 @@ export async function busyOnCalendars(app: App, now: number): Promise<Busy[]> {
   await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt', 'doneAt']), (meeting) => {
     if (!meeting.doneAt) add(meeting.startsAt, meeting.endsAt);
   });
-  const [isOwn, fields] = [ownOnes(app), ['meetingStart', 'meetingEnd', 'status', 'syncedFromInstall'] as const];
+  const [isOwn, fields] = [
+    ownOnes(app),
+    ['meetingStart', 'meetingEnd', 'allDay', 'dueDate', 'endDate', 'status', 'syncedFromInstall'] as const,
+  ];
   await eachInSteps(await app.store.findLiteSoon('activity', fields), (one) => {
-    if (one.meetingStart && one.status !== 'cancelled' && isOwn(one)) add(one.meetingStart, one.meetingEnd);
+    if (!one.meetingStart || one.status === 'cancelled' || !isOwn(one)) return;
+    const { dateKey, endKey } = daysOf(one);
+    // A whole day is that of the user's calendar, though its times are those of UTC.
+    if (one.allDay && dateKey) add(`${dateKey}T00:00`, `${endKey || dateKey}T24:00`);
+    else add(one.meetingStart, one.meetingEnd);
   });
   const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
   for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { merges } from '#book/records/server/door.ts';
 import { z } from 'zod';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -13,6 +13,7 @@ import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
 import { runOnAccount } from '../../shared/runs.ts';
 import { proposals } from '../door.ts';
+import { busyOnCalendars } from './free-times.ts';
 import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 
 const written = 'Subject: Hello\n\nWords.';
@@ -38,6 +39,15 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
   await app.runFor('meeting_reply', 'reply_draft');
   expect(await app.use(proposals).pending()).toEqual([]);
+});
+
+test('whoever is away for a whole day is offered for no hour of it, wherever they are', async () => {
+  vi.stubEnv('TZ', 'Australia/Sydney');
+  const app = await startAgentApp();
+  const [day, next] = [dayFrom(Date.now(), 3), dayFrom(Date.now(), 4)];
+  const times = { meetingStart: `${day}T00:00:00.000Z`, meetingEnd: `${next}T00:00:00.000Z` };
+  await app.store.put('activity', { id: 'fair', allDay: true, dueDate: day, ...times });
+  expect(await busyOnCalendars(app, Date.now())).toEqual([[Date.parse(`${day}T00:00`), Date.parse(`${next}T00:00`)]]);
 });
 
 test('nobody is told that the user can’t make a time that has passed', async () => {
