@@ -1,3 +1,4 @@
+import { cdp } from 'vitest/browser';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -77,6 +78,22 @@ test('guests are typed or found, and the invitation is mailed with its calendar 
   );
   expect(toasts()).toContain('zovira emailed 3 guests the invitation from me@quill.example.');
   await vi.waitFor(() => expect(document.getElementById('zvInviteWin')).toBeNull());
+});
+
+test('an invitation begins at the next full hour, also where the clocks stand half an hour off', async () => {
+  const browser = cdp() as unknown as { send(command: string, what: object): Promise<void> };
+  const setZone = (timezoneId: string): Promise<void> => browser.send('Emulation.setTimezoneOverride', { timezoneId });
+  await setZone('Asia/Kolkata');
+  onTestFinished(() => (vi.useRealTimers(), setZone('')));
+  for (const [now, expected] of [
+    ['2031-03-04T10:20', ['2031-03-04', '11:00']],
+    ['2031-03-04T10:40', ['2031-03-04', '11:00']],
+    ['2031-03-04T23:25', ['2031-03-05', '00:00']],
+  ] as const) {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(now) });
+    await on._zvInviteNew();
+    expect([byId('zvInvDate').value, byId('zvInvTime').value], now).toEqual(expected);
+  }
 });
 
 test('the window says when the time is taken already', async () => {

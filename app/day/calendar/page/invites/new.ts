@@ -185,9 +185,10 @@ interface Start {
   time: string;
 }
 
-/** The next full hour. */
+/** The next full hour by the user's clock, which in some zones begins at half past another's. */
 function usualStart(): Start {
-  const next = new Date(Math.floor(Date.now() / 3_600_000) * 3_600_000 + 3_600_000);
+  const next = new Date();
+  next.setHours(next.getHours() + 1);
   return { day: _actDateKeyLocal(next), time: `${String(next.getHours()).padStart(2, '0')}:00` };
 }
 
