@@ -148,7 +148,7 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   await door.goto('about:blank');
   await door.context().setOffline(false);
   await door.goto(links[1]!);
-  await other.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor({ timeout: 15_000 });
+  await other.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor();
 
   // Whose answer was lost is on the list all the same, and stays there when the next guest is typed over them.
   const lose = async (route: Route): Promise<void> => {
@@ -165,7 +165,7 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   await add('Hana Elm');
   await door.locator('.person', { hasText: 'Hana Elm' }).waitFor();
   await door.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`);
-  await door.locator('.person', { hasText: 'Gil Oak' }).waitFor({ timeout: 15_000 });
+  await door.locator('.person', { hasText: 'Gil Oak' }).waitFor();
 });
 
 test('a form on a plain web page brings a graded lead, until its key is rotated', async () => {

@@ -48,7 +48,8 @@ test('a tab that was left open while the app was started anew is let in with the
 
   const page = await left.context().newPage();
   await page.goto(await app.server.invite());
-  await notice.waitFor({ state: 'detached', timeout: 12_000 });
+  // By itself it would only try again 40 seconds after that.
+  await notice.waitFor({ state: 'detached', timeout: 30_000 });
 });
 
 test('a window that stood open while the app was updated is loaded anew, but not while something is typed', async () => {

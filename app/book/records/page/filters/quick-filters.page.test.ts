@@ -52,10 +52,13 @@ test('a list that is opened for the first time comes with its quick filters, so 
   const { promise, resolve } = Promise.withResolvers<unknown>();
   served.answers['/api/grid/quick-filters'] = () => promise;
   served.asked.length = 0;
+  // However long the rest takes, the list waits for them by this clock.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   void on.goPanel('allcontacts');
   const rows = (): number => document.querySelectorAll('#allContactsList .body-row').length;
   await expect.poll(() => served.asked.filter(({ path }) => path.startsWith('/api/grid/')).length).toBe(2);
-  await new Promise((done) => setTimeout(done, 100));
+  await vi.advanceTimersByTimeAsync(400);
+  vi.useRealTimers();
   expect(rows()).toBe(0);
   resolve({ ok: true, chips: [{ ...chips[1], key: 'status' }], total: 4 });
   await expect.poll(rows).toBe(5);

@@ -244,7 +244,7 @@ test('a list that rests after a slow reading does not change under somebody who 
   await expect.poll(async () => (await refreshList('company'), readings)).toBeGreaterThan(0);
   served.answers['/api/grid/rows'] = () => ({ ...answer(), rows: answer().rows.slice(1) });
   void refreshList('company');
-  await userEvent.click(filter('companyName'));
+  filter('companyName').focus();
   await new Promise((resolve) => setTimeout(resolve, 2500));
   expect(names()).toHaveLength(4);
   filter('companyName').blur();
