@@ -33,8 +33,8 @@ test('an account is reported on from all that people put on file about it', asyn
   // These two carry no id of the account, and stand on its page all the same.
   await store.put('contact', { id: 'p4', company: 'Marsvik', firstName: 'Ida', lastName: 'Named' });
   await store.put('opportunity', { id: 'd2', contactId: 'p1', name: 'Of Dana', stage: 'Demo' });
-  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01T09:00:00Z' });
-  await store.put('note', { id: 'n4', companyId: 'c1', text: 'Twelve now.', date: '2026-10-01T10:00:00Z' });
+  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: new Date('2026-10-01T09:00').toISOString() });
+  await store.put('note', { id: 'n4', companyId: 'c1', text: 'Twelve now.', date: new Date('2026-10-01T10:00').toISOString() });
   await store.put('note', {
     id: 'n3',
     companyId: 'c1',

@@ -113,7 +113,7 @@ test('the notes pane saves its whole list and harms no note that it never shows'
   await use.addNoteToEntity('company', 'Comp-2', { id: 'Note-old', text: 'deleted in the pane' });
   await use.addNoteToEntity('company', 'Comp-2', { id: 'Note-kept', text: 'before' });
 
-  const date = '2026-03-02T10:00:00.000Z';
+  const date = new Date('2026-03-02T10:00').toISOString();
   await save([
     { id: 'Note-kept', text: 'after' },
     { text: 'Called, no answer, will follow up in 2 weeks', date },

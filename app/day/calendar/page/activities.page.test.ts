@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { dueLabel } from '../shared/due.ts';
 
@@ -13,7 +13,7 @@ await import('#core/page/second-halves.ts');
 const { drawActivities } = await import('./activities/card.ts');
 const { addActivityType, openActivityTypes } = await import('./activities/types-card.ts');
 
-const dayIn = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+const dayIn = (days: number): string => localDay(new Date(inDays(days)));
 const iso = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
 const meeting = {
   id: 'a2',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { eveningWrap, morningBrief } from '#day/briefs/shared/morning-brief.ts';
@@ -10,7 +10,7 @@ import { actOnTask, tasksDue } from '../shared/tasks-due.ts';
 
 test('what is due by today, the oldest first, each with the names that its subject leaves out', async () => {
   const app = await startTestApp(features);
-  const day = (away: number): string => localDay(new Date(Date.now() + away * 86_400_000));
+  const day = (away: number): string => localDay(new Date(inDays(away)));
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
   await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', companyId: 'c1' });
   await app.store.put('opportunity', { id: 'o1', name: 'Cold room', companyId: 'c1' });

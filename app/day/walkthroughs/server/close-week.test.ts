@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { closeWeek, readWeek, type WeekPlan } from '../shared/close-week.ts';
 
-const day = (away: number): string => localDay(new Date(Date.now() + away * 86_400_000));
+const day = (away: number): string => localDay(new Date(inDays(away)));
 
 test('the week lists what slipped and went quiet; one press changes each as planned, and says what it could not save', async () => {
   const app = await startTestApp(features);

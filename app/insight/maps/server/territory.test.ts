@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { moveIn, nextMoves } from '../shared/moves.ts';
@@ -105,7 +105,7 @@ test('the map counts whom the list of companies counts, and follows a contract',
 
 test('a visit that was planned long ago is a trip by its own day', async () => {
   const app = await start();
-  const dueDate = localDay(new Date(app.now() + 5 * 86_400_000));
+  const dueDate = localDay(new Date(inDays(5, app.now())));
   await app.store.put('activity', {
     id: 'v',
     activityType: 'onsite',

@@ -70,7 +70,8 @@ test('a clipped profile leaves one note on its contact, and rewrites it only wit
   const app = await start();
   const { store } = app;
   await store.put('contact', { id: 'dana', firstName: 'Dana' });
-  const clip = { id: 'c1', url: 'https://www.linkedin.com/in/dana', capturedAt: '2026-09-02T10:00:00Z', signals: ['Hiring'] };
+  const capturedAt = new Date(2026, 8, 2, 10).toISOString();
+  const clip = { id: 'c1', url: 'https://www.linkedin.com/in/dana', capturedAt, signals: ['Hiring'] };
   await store.put('clip', clip);
   const read = async (facts: string[]): Promise<string | null> => _clipPersonIntel(app, await store.patch('clip', 'c1', { facts }), 'dana');
   expect(await read([''])).toBeNull();

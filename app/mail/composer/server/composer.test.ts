@@ -158,7 +158,7 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
     dir: 'in',
     addr: 'ann@harlow.example',
     from: 'Ann Lee <ann@harlow.example>',
-    date: '2026-03-01T10:00:00Z',
+    date: new Date('2026-03-01T10:00').toISOString(),
     body: 'What does it cost?\n\nAnn Lee\nHead of Sales',
   });
   await app.store.put('email_send', { id: 'd1', status: 'pending', contactEmail: 'ann@harlow.example', body: 'Never sent' });

@@ -128,7 +128,7 @@ test('a table of deals takes those of its time, and writes their cells for peopl
   expect(taken('qtr', 2)).toBe('soon');
   const row = deal('a', {
     amount: 0,
-    vals: { netArr: '1200', kickoff: '2026-10-02', createdAt: '2026-10-02T10:00:00Z', carrier: 'Line 4' },
+    vals: { netArr: '1200', kickoff: '2026-10-02', createdAt: new Date(2026, 9, 2, 10).toISOString(), carrier: 'Line 4' },
   });
   const cells = ['amount', 'netArr', 'kickoff', 'createdAt', 'carrier'].map((key) => cellOf(row, key));
   expect(cells).toEqual(['0', '$1,200', 'Oct 2, 2026', 'Oct 2, 2026', 'Line 4']);

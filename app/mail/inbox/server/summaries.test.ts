@@ -9,7 +9,14 @@ test('a summary is written on request, read without an AI call, and stale once a
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
   const arrive = (at: number, body: string): Promise<unknown> => {
     const from = { from: 'Dana <dana@marsvik.example>', addr: 'dana@marsvik.example', companyId: 'sea' };
-    return app.store.put('email', { id: `m${at}`, dir: 'in', subject: 'Sensors', date: `2026-03-0${at}T10:00:00Z`, body, ...from });
+    return app.store.put('email', {
+      id: `m${at}`,
+      dir: 'in',
+      subject: 'Sensors',
+      date: new Date(2026, 2, at, 10).toISOString(),
+      body,
+      ...from,
+    });
   };
   await arrive(1, 'Please send the quote for two trucks.');
   const read = (generate: boolean, ...messageIds: string[]): Promise<unknown> => app.api(threadSummary, { messageIds, generate });
@@ -34,7 +41,12 @@ test('a summary is written on request, read without an AI call, and stale once a
   await app.store.put('activity', { id: 'a2', companyId: 'sea', ...demo });
   await app.store.put('activity', { id: 'a3', companyId: 'sea', ...demo, subject: 'Visit', outcome: 'rescheduled' });
   // Sent from the phone: only its copy from the Sent folder is here.
-  const copy = { dir: 'out', from: 'me@own.example', to: 'Dana <dana@marsvik.example>', date: '2026-03-03T10:00:00Z' } as const;
+  const copy = {
+    dir: 'out',
+    from: 'me@own.example',
+    to: 'Dana <dana@marsvik.example>',
+    date: new Date(2026, 2, 3, 10).toISOString(),
+  } as const;
   await app.store.put('email', { id: 'm3', subject: 'Quote Q-7', companyId: 'sea', addr: 'dana@marsvik.example', ...copy });
   model.say('Three trucks now.');
   expect(await read(true, 'm2', 'm1')).toMatchObject({ summary: 'Three trucks now.', stale: false });

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { morningBrief } from '#day/briefs/shared/morning-brief.ts';
@@ -27,7 +27,7 @@ afterAll(() => app.close());
 
 const dayMs = 86_400_000;
 const ago = (days: number): string => new Date(Date.now() - days * dayMs).toISOString();
-const ahead = (days: number): string => localDay(new Date(Date.now() + days * dayMs));
+const ahead = (days: number): string => localDay(new Date(inDays(days)));
 function granted<Answer extends object>(answer: Answer | Refused): Answer {
   if ('error' in answer) throw new Error(answer.error);
   return answer as Answer;

@@ -4,7 +4,7 @@ import { returnWindow } from './return-window.ts';
 const now = new Date(2026, 2, 31, 12);
 
 test.each([
-  [{ at: '2026-03-01T10:00:00Z' }, '2026-03-31', 0],
+  [{ at: new Date('2026-03-01T10:00').toISOString() }, '2026-03-31', 0],
   [{ at: '2026-02-28' }, undefined, undefined],
   [{ at: '2026-03-20', domain: 'Apple.com' }, '2026-04-03', 3],
   [{ at: '2026-03-20', domain: 'ikea.com' }, undefined, undefined],

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { heldEvent, nextEvent } from '../shared/next-event.ts';
@@ -24,7 +24,7 @@ test('the next event has what a host would type again, and none of the guests, m
     await app.store.put('contact', { id, name: id });
     await app.store.link('E1', id);
   }
-  const soon = { date: localDay(new Date(Date.now() + 30 * 86_400_000)) };
+  const soon = { date: localDay(new Date(inDays(30))) };
   const held = async (changes: object): Promise<unknown> => {
     const answer = await app.api(heldEvent, { recordId: 'E1', changes: { ...changes } });
     return answer.ok && answer.held;

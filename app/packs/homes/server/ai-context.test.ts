@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
@@ -90,7 +90,7 @@ test('a home comes with its listing, what buyers thought and what was asked', as
     propertyRef: 'property:P',
     listPrice: 400_000,
     originalPrice: '400000',
-    listDate: localDay(new Date(Date.now() - 12 * 86_400_000)),
+    listDate: localDay(new Date(inDays(-12))),
     sdFeedback,
     faq: [{ q: 'Roof?', a: '2019' }, { q: 'Open' }],
   });

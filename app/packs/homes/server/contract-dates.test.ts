@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
 import { features } from '#features.server.ts';
 import { calendarFeeds } from '#day/calendar/shared/feeds.ts';
@@ -17,7 +17,7 @@ test('a deadline is one however its day was written', () => {
 test('the dates of a home under contract are told until they are kept, waived or the sale is over', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate' });
-  const day = (days: number): string => localDay(new Date(app.now() + days * 86_400_000));
+  const day = (days: number): string => localDay(new Date(inDays(days, app.now())));
   const dates = {
     acceptedDate: day(-5),
     earnestMoneyDue: day(-2),

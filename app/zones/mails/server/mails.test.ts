@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage } from '#zones/desk/shared/routes.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -107,7 +107,7 @@ test('a rule that ran is told of in one digest, and each counts the days that th
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
   await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0 });
-  const expiresAt = localDay(new Date(Date.now() + 4 * 86_400_000));
+  const expiresAt = localDay(new Date(inDays(4)));
   const { roomToken: room } = await publish(app, 'Marsvik', { viewers: { d: dana } }, { expiresAt });
   const tellOf = async (text: string, day: number): Promise<string> => {
     await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text });

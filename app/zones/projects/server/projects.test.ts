@@ -166,9 +166,9 @@ test('a client who was picked is found, and jobs or customers of one name see no
 test('a tick approves what its page offers and nothing else, once', async () => {
   const app = await start();
   const ticks = {
-    co_c1: { done: true, at: '2026-02-04T10:00:00Z', name: 'Elin' },
+    co_c1: { done: true, at: new Date(2026, 1, 4, 10).toISOString(), name: 'Elin' },
     co_c2: { done: true, at: '2026-02-04T10:00:00Z' },
-    bid_b1: { done: true, at: '2026-02-05T10:00:00Z' },
+    bid_b1: { done: true, at: new Date(2026, 1, 5, 10).toISOString() },
     t1: { done: true },
   };
   // It was $800 when the page was published, and is $900 now.

@@ -63,9 +63,10 @@ test('what goes out is the note that was shown, also when its approval comes lat
   const note = (id: string, createdAt: string, more = {}): Promise<unknown> =>
     app.store.put('note', { id, entityType: 'company', entityId: 'har', text: id, createdAt, ...more });
   const latest = { ...harlow, latest_note: true };
-  await note('first', '2026-01-01T10:00:00Z');
-  await note('kept to the team', '2026-01-01T11:00:00Z', { internal: true });
-  await note('what an AI made of it', '2026-01-01T12:00:00Z', { kind: 'ai_summary' });
+  const newYearAt = (hour: number): string => new Date(2026, 0, 1, hour).toISOString();
+  await note('first', newYearAt(10));
+  await note('kept to the team', newYearAt(11), { internal: true });
+  await note('what an AI made of it', newYearAt(12), { kind: 'ai_summary' });
   expect(await app.read('send_to_shared', latest)).toContain('\n\n"Note from 2026-01-01:\nfirst"\n\n');
   await note('second', '2026-01-03T10:00:00Z');
   expect(await app.read('send_to_shared', { ...latest, confirm: true })).toMatch(notShown);

@@ -4,7 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
@@ -166,7 +166,7 @@ test('a task and a meeting get another time in the words for it, and a meeting s
   expect(stands()).toMatchObject({ dueDate: '2027-01-08', meetingStart: new Date(2027, 0, 8, 16).toISOString() });
   expect(await update('task', 'act', { deadline: 'some day' })).toMatch(/^Nothing to change/);
   await update('task', 'act', { deadline: 'tomorrow' });
-  expect(stands()).toMatchObject({ dueDate: localDay(new Date(Date.now() + 86_400_000)) });
+  expect(stands()).toMatchObject({ dueDate: localDay(new Date(inDays(1))) });
 });
 
 test('a field of a type that only its records tell is found by its words', async () => {
@@ -191,7 +191,7 @@ test('a task without a year is due on the day that comes', async () => {
 });
 
 test('a task lies ahead; what was approved late keeps the day that was meant', async () => {
-  const dayOf = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+  const dayOf = (days: number): string => localDay(new Date(inDays(days)));
   expect(await app.read('create_task', { subject: 'Call with Ann', due_date: dayOf(-1) })).toMatch(/^No task was added: .* is past/);
   const heldAt = new Date(Date.now() - 3 * 86_400_000).toISOString();
   await app.call('create_task', { subject: 'Call', due_date: dayOf(-2) }, 'contact', 'ann', heldAt);

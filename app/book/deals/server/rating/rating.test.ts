@@ -8,7 +8,7 @@ import { dealRating, extractSummary, logMeetings, saveSummary, unloggedMeetings 
 import { worthOf } from '../../shared/money.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
 import { cleanCompetition, parse } from '../summary/pull-summary.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { reviewIdOf } from '../../shared/close-reason.ts';
 import { scanMail } from '../closed/mail-scan.ts';
@@ -226,7 +226,7 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
 
 test('the deals that close within a week are listed with those that should have closed', async () => {
   const app = await startTestApp(features);
-  const day = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+  const day = (days: number): string => localDay(new Date(inDays(days)));
   const deals = { today: 0, late: -1, week: 7, later: 8 };
   for (const [id, days] of Object.entries(deals))
     await app.store.put('opportunity', { id, stage: 'Proposal', amount: '$1,250.50', closeDate: day(days) });

@@ -27,7 +27,7 @@ test('an account comes in once, its people and deals under their companies; what
     deals: [
       {
         id: '8',
-        properties: { dealname: 'Loggers', amount: '1200.50', dealstage: '11', closedate: '2027-02-01T10:00:00Z' },
+        properties: { dealname: 'Loggers', amount: '1200.50', dealstage: '11', closedate: new Date('2027-02-01T10:00').toISOString() },
         associations: { ...link('companies', '1'), ...link('contacts', '5') },
       },
       { id: '9', properties: { dealname: 'Loggers', dealstage: '12' }, associations: link('companies', '1') },

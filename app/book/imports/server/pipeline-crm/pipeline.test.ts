@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { dealsRetrospective, pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
@@ -246,7 +247,7 @@ test('a deal that was lost there is lost here: when, why and where it came from'
   const { app, run } = await connect({ ...lists, deals: [lost as never] });
   await run({ what: { ...everything, people: false, notes: false } });
   expect(await app.api(dealsRetrospective, { days: 3650 })).toMatchObject({
-    lost: [{ deal: 'Gateway', reason: 'Price', date: '2024-05-06' }],
+    lost: [{ deal: 'Gateway', reason: 'Price', date: localDay(new Date('2024-05-06T10:00:00Z')) }],
   });
   expect(await app.api(pipelineAnalytics, { days: 3650 })).toMatchObject({
     totals: { lost: 1 },

@@ -131,7 +131,7 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   expect(sent('/api/entity/boat')).toBeUndefined();
   await on._customEntitySaveForce();
   expect([sent('/api/entity/boat'), toast()]).toMatchObject([
-    { record: { name: 'Birch Lane', time: `7:00 PM ${zoneWord()}`, skipper: '' } },
+    { record: { name: 'Birch Lane', time: `7:00 PM ${zoneWord()}`.trim(), skipper: '' } },
     'Saved',
   ]);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));

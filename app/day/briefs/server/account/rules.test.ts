@@ -161,7 +161,7 @@ test('what a zone sent in stands in the brief once, a pricing form also as a sig
   };
   const item = {
     kind: 'zone',
-    at: '2026-03-01T10:00:00Z',
+    at: new Date(2026, 2, 1, 10).toISOString(),
     rec: { id: 'z', name: 'Dana', formTitle: 'Quote form', requested: false, oppName: 'Trucks', oppId: 'd1' },
   };
   _briefZoneStamp(brief, [item, item]);

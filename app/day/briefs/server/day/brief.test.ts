@@ -4,7 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { startDay } from '#day/start/shared/day.ts';
 import { startNeeds } from '#day/start/shared/needs.ts';
 import {
@@ -25,7 +25,7 @@ async function startApp(): Promise<TestApp> {
   onTestFinished(() => app.close());
   return app;
 }
-const day = (away: number): string => localDay(new Date(Date.now() + away * 86_400_000));
+const day = (away: number): string => localDay(new Date(inDays(away)));
 const ago = (ms: number): string => new Date(Date.now() - ms).toISOString();
 
 async function briefOf(app: TestApp): Promise<MorningBrief> {
@@ -45,7 +45,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   };
   for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
-  const hot = { hot: true, hotReason: 'Clicked twice', hotAt: '2020-04-03T10:00:00Z' };
+  const hot = { hot: true, hotReason: 'Clicked twice', hotAt: new Date(2020, 3, 3, 10).toISOString() };
   await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Cole', companyId: 'c1', ...hot });
   await app.store.put('lead', { id: 'l1', name: 'Cold', hot: false });
   const now = new Date().toISOString();

@@ -203,7 +203,8 @@ test('an invitation that was put on the books is one meeting with its mail', asy
 });
 
 test('a meeting on the books, or none at all, is prepared for the record that is named', async () => {
-  const { app, asked } = await start();
+  const { app, asked, answer } = await start();
+  answer.now = new Date(2026, 2, 20, 10).getTime();
   expect(await app.api(writePrep, { title: 'Somebody' })).toEqual({ ok: false, error: 'Pick who the meeting is with first.' });
   await app.store.put('activity', {
     id: 'Act-1',

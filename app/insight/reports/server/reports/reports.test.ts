@@ -3,7 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { rows } from '#book/records/server/door.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { queryMetric } from '#day/home/shared/cards.ts';
 import { queryRecords } from '#insight/dashboards/shared/query.ts';
@@ -261,7 +261,7 @@ test('a report says where outreach to people stands as their list does', async (
 
 test('a deal that closed before the day it was forecast for is reported, listed and summed by the day on which it closed', async () => {
   const app = await startApp();
-  const day = (count: number): string => localDay(new Date(app.now() + count * 86_400_000));
+  const day = (count: number): string => localDay(new Date(inDays(count, app.now())));
   await app.store.put('opportunity', { id: 'd1', name: 'Ice house', stage: 'Proposal', amount: 600, closeDate: day(40) });
   await app.store.patch('opportunity', 'd1', { stage: 'Closed Won' });
   const { records } = await app

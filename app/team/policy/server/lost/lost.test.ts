@@ -128,7 +128,7 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ben.store.put('company', { id: 'Account', companyName: 'Isfjord', accountOwner: 'Ben' });
   await ben.store.put('opportunity', { id: 'Deal', name: 'Sensors', companyId: 'Account', owner: 'Ben', stage: 'Proposal' });
   await ben.store.put('contact', { id: 'Friend', firstName: 'Flo', teamSyncOff: true });
-  const step = { status: 'pending', dueAt: '2099-01-04T10:00:00Z', sequenceName: 'Welcome' };
+  const step = { status: 'pending', dueAt: new Date(2099, 0, 4, 10).toISOString(), sequenceName: 'Welcome' };
   for (const contactId of ['Of-ben', 'Friend']) await ben.store.put('scheduled_email', { id: `To-${contactId}`, contactId, ...step });
   const before = [keyOf(ben, 'Of-ben'), keyOf(cy, 'Of-cy')];
   await ben.use(_lostDevice).handOverNow('test');
