@@ -36,13 +36,13 @@ declare module './handlers.ts' {
 expose({ _putBack });
 
 /** By its id, which another window's copy of the list has too; an entry without one is known by itself. */
-const keyOf = (entry: object): unknown => ('id' in entry ? entry.id : entry);
+const keyOf = (entry: unknown): unknown => (entry instanceof Object && 'id' in entry ? entry.id : entry);
 
 /** What was taken out of lists, with all that stood before it: also what had been taken out by then, and may be back. */
 const gone = new Set<{ key: unknown; before: unknown[] }>();
 
 /** Says with `title` what is gone from the place `at`, with a press that brings it back there. */
-export function offerBack<Entry extends object>(
+export function offerBack<Entry>(
   title: string,
   { list, at, entry, redrawn }: { list(): Entry[] | undefined; at: number; entry: Entry; redrawn(): void },
 ): void {

@@ -115,6 +115,16 @@ test('a step is moved on and on by one key, which stays with it and says where i
   expect(control('seqKind_2').value).toBe('text');
 });
 
+test('a step that was taken out comes back in its place', async () => {
+  await showPanel('sequences');
+  await on.editSequence('s');
+  on._seqStepKind(0, 'text');
+  on._seqStepSet(0, 'textBody', 'See you at the pier');
+  on._seqStepRemove(0);
+  [...document.querySelectorAll<HTMLElement>('#toasts button')].find(({ textContent }) => textContent === 'Undo')?.click();
+  expect([control('seqKind_0').value, control('seqText_0').value]).toEqual(['text', 'See you at the pier']);
+});
+
 test('a template that is made from a step lands on that step', async () => {
   await showPanel('sequences');
   await on.editSequence('s');

@@ -28,6 +28,16 @@ test('the unit of a line goes along with its tier, unless the seller typed anoth
   expect(unitAfter('Watched')).toBe('a truck');
 });
 
+test('a line that was taken out of a quote comes back with its price', async () => {
+  openFrame();
+  await on._ppOpen('d1');
+  on._ppRow(0, 'unitPrice', '99');
+  on._ppDelRow(0);
+  expect(document.querySelector('#pp-name-0')).toBeNull();
+  [...document.querySelectorAll<HTMLElement>('#toasts button')].find(({ textContent }) => textContent === 'Undo')?.click();
+  expect(document.querySelector<HTMLInputElement>('#pp-unitPrice-0')?.value).toBe('99');
+});
+
 test('a quote that was saved can be handed over while the page behind still reads it again', async () => {
   const shown = Promise.withResolvers<void>();
   expose({ loadEntity: () => shown.promise });

@@ -5,6 +5,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, value } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { type Choice, iconButton } from '#core/page/kit.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import {
   addProductTier,
@@ -169,8 +170,11 @@ export function _ppAddRow(): void {
 }
 
 export function _ppDelRow(at: number): void {
-  _PP?.lines.splice(at, 1);
+  const builder = _PP;
+  const [entry] = builder?.lines.splice(at, 1) ?? [];
   changed();
+  const list = (): TypedLine[] | undefined => (_PP === builder ? builder?.lines : undefined);
+  if (entry?.name.trim()) offerBack(`${entry.name.trim()} removed`, { list, at, entry, redrawn: changed });
 }
 
 /** The copy of a months line takes up where its item ends. */

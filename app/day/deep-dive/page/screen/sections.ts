@@ -151,7 +151,9 @@ export function _ddSecOver(over: Event): void {
 export function drawSections(): void {
   const column = document.getElementById('ddCol2');
   if (!column) return;
-  const add = { type: 'button', class: 'dd-add', onclick: call('_ddAddSectionMenu', element) };
+  // What is dropped below the last section becomes the last.
+  const drop = { ondragover: call('_ddSecOver', event), ondrop: call('_ddSecDrop', event, '') };
+  const add = { type: 'button', class: 'dd-add', onclick: call('_ddAddSectionMenu', element), ...drop };
   column.innerHTML = html`${_ddOrderedSections().map(line)}<button${attributes(add)}>${icon('plus', 's')}Add a card</button>`.text;
 }
 

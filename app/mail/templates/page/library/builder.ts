@@ -5,6 +5,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, movers, select, stayWithMoved } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { capital } from '#core/shared/capital.ts';
 import { _ebHex, _ebSummary, blockNames, newBlock, noBrand, presetBlocks, presetNames } from '../../shared/blocks.ts';
 import type { Block, BlockKind, Brand, Occasion, Preset } from '../../shared/blocks.ts';
@@ -224,8 +225,12 @@ export function _ebAdd(kind: BlockKind): void {
 }
 
 export function _ebRemove(at: number): void {
-  _eb.blocks.splice(at, 1);
-  _ebDraw(headOf(Math.min(at, _eb.blocks.length - 1)));
+  const { blocks } = _eb;
+  const [entry] = blocks.splice(at, 1);
+  _ebDraw(headOf(Math.min(at, blocks.length - 1)));
+  // A template that was opened since has blocks of its own.
+  const list = (): Block[] | undefined => (_eb.blocks === blocks && byId('ebList')?.checkVisibility() ? blocks : undefined);
+  if (entry) offerBack(`${blockNames[entry.t] ?? 'Piece'} removed`, { list, at, entry, redrawn: _ebDraw });
 }
 
 export function _ebMove(at: number, step: -1 | 1): void {

@@ -5,6 +5,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, movers, select, stayWithMoved, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
 import { previewSequence, waitOf, type PreviewedStep } from '../../shared/plan.ts';
@@ -137,8 +138,11 @@ export function _seqStepAdd(): void {
 }
 
 export function _seqStepRemove(at: number): void {
-  draft.steps.splice(at, 1);
+  const { steps } = draft;
+  const [entry] = steps.splice(at, 1);
   renumber('seqAddStep');
+  const list = (): Step[] | undefined => (draft.steps === steps && byId('seqSteps') ? steps : undefined);
+  if (entry?.followupId || entry?.textBody?.trim()) offerBack(`Step ${at + 1} removed`, { list, at, entry, redrawn: renumber });
 }
 
 export function _seqStepMove(at: number, by: -1 | 1): void {

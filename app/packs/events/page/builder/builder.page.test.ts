@@ -232,3 +232,25 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
   });
   expect(document.querySelector('#zvEvSet[open]')).toBeNull();
 });
+
+test('a block, a line or a question that was taken out comes back as it was written, where it stood', () => {
+  builder.openBuilder('marketing_event', {
+    ...event,
+    pageForm: { fields: [{ key: 'diet', label: 'Diet', type: 'text', required: false }] },
+  });
+  const undo = (): void =>
+    [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast((one) => one.textContent === 'Undo')?.click();
+  const written = (): string => find('#epdList').innerHTML.replace(/field-\d+/g, '');
+  on._epdAdd('agenda');
+  const at = document.querySelectorAll('.epd-block').length - 2;
+  on._epdEntryAdd(at, 'rows');
+  document.execCommand('insertText', false, '9:00');
+  on._epdSwitch(at, 'on', true);
+  const before = written();
+  for (const remove of [() => on._epdRemove(at), () => on._epdEntryRemove(at, 'rows', 0), () => on._epdFieldRemove(0)]) {
+    remove();
+    expect(written()).not.toBe(before);
+    undo();
+    expect(written()).toBe(before);
+  }
+});

@@ -7,6 +7,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton, movers, openDialog, openMenu, sectionHead, select, stayWithMoved } from '#core/page/kit.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -237,16 +238,35 @@ export function _epdMove(from: number, to: number): void {
   stayWithMoved('epdBlocks', to, to < from ? -1 : 1);
 }
 
+/** Takes an entry out of a list of the design. What was written can be brought back, as long as the design is open. */
+function takeOut<Entry>(listed: () => Entry[] | undefined, at: number, what: string, isWritten: boolean): void {
+  const { blocks } = D;
+  const list = (): Entry[] | undefined => (D.blocks === blocks && byId('epdList') ? listed() : undefined);
+  const redrawn = (): void => {
+    D.dirty = true;
+    draw();
+  };
+  const [entry] = list()?.splice(at, 1) ?? [];
+  redrawn();
+  if (entry && isWritten) offerBack(`${what} removed`, { list, at, entry, redrawn });
+}
+
 export function _epdRemove(at: number): void {
-  D.blocks.splice(at, 1);
-  D.dirty = true;
-  draw();
+  const block = D.blocks[at];
+  if (block) takeOut(() => D.blocks, at, kindWords[block.kind], true);
 }
 
 const fresh: { readonly [list: string]: object } = {
   rows: { time: '', item: '', who: '' },
   people: { name: '', title: '', company: '', linkedin: '', photo: '', blurb: '' },
   items: { q: '', a: '' },
+};
+
+const entryWords: { readonly [list: string]: string } = {
+  rows: 'Line',
+  people: 'Speaker',
+  items: 'Question',
+  images: 'Picture',
 };
 
 /** The list of a block, made when it has none yet. */
@@ -271,9 +291,11 @@ export function _epdEntryAdd(at: number, key: string): void {
 }
 
 export function _epdEntryRemove(at: number, key: string, index: number): void {
-  entriesOf(at, key).splice(index, 1);
-  D.dirty = true;
-  draw();
+  const block = D.blocks[at];
+  if (!block) return;
+  const isWritten = Object.values(entriesOf(at, key)[index] as object).some((part) => String(part).trim());
+  const listed = (): unknown[] | undefined => (D.blocks.includes(block) ? entriesOf(D.blocks.indexOf(block), key) : undefined);
+  takeOut(listed, index, entryWords[key] ?? 'Entry', isWritten);
 }
 
 export function _epdPictures(at: number): Promise<void> {
@@ -324,9 +346,7 @@ export function _epdFieldAdd(): void {
 }
 
 export function _epdFieldRemove(at: number): void {
-  D.form.fields.splice(at, 1);
-  D.dirty = true;
-  draw();
+  takeOut(() => D.form.fields, at, 'Question', Boolean(D.form.fields[at]?.label.trim()));
 }
 
 export function _epdField(at: number, key: 'label' | 'type' | 'options', typed: string): void {

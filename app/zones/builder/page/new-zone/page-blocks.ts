@@ -4,9 +4,10 @@ import { dataAddress } from '#core/page/data-address.ts';
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import { isUnwritten, type Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
 import { mine as ownSide, readParty, theirs, type Party } from '../../shared/party.ts';
@@ -64,11 +65,24 @@ export function _zvsZnAdd(kind: string): void {
   bringUp(block.id);
 }
 
+/** What was written can be brought back, as long as its zone is being made. */
+function takeOut(block: Block, { o: { blocks } }: ZnView): void {
+  const at = blocks.indexOf(block);
+  blocks.splice(at, 1);
+  const list = (): Block[] | undefined => (laidOut()?.o.blocks === blocks ? blocks : undefined);
+  const redrawn = (): void => {
+    const view = laidOut();
+    if (view) paint(view);
+  };
+  if (!isUnwritten(block)) offerBack(`${titleOf(block)} removed`, { list, at, entry: block, redrawn });
+}
+
 export function _zvsZnBlk(id: string, deed: 'up' | 'down' | 'del' | 'open' | 'hide'): void {
-  change(id, (block, { o }) => {
+  change(id, (block, view) => {
+    const { o } = view;
     const at = o.blocks.indexOf(block);
     const to = deed === 'up' ? at - 1 : deed === 'down' ? at + 1 : at;
-    if (deed === 'del') o.blocks.splice(at, 1);
+    if (deed === 'del') takeOut(block, view);
     else if (deed === 'hide') block.hidden = !block.hidden;
     else if (deed === 'open') o.open = o.open === id ? '' : id;
     else if (o.blocks[to]) o.blocks.splice(to, 0, ...o.blocks.splice(at, 1));
