@@ -143,6 +143,13 @@ test('a toast’s buttons run their calls, also from within a dialog', async () 
   expect(document.querySelector('body > #toasts .toast')).not.toBeNull();
 });
 
+test('a notice that is closed with the mouse leaves the caret where somebody writes', () => {
+  on.showToast({ title: 'Mail came', persistent: true });
+  const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true });
+  document.querySelector('.toast [aria-label=Close]')?.dispatchEvent(press);
+  expect(press.defaultPrevented).toBe(true);
+});
+
 test('a notice that stays waits behind a dialog that is opened after it, and comes over one that was open', async () => {
   const shown = (): string[] =>
     [...document.querySelectorAll<HTMLElement>('.toast[data-stays]')].filter((toast) => toast.checkVisibility()).map(({ id }) => id);

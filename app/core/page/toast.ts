@@ -88,6 +88,11 @@ function leaveWhenPressed({ target }: Event): void {
 
 addEventListener('click', leaveWhenPressed);
 
+/** Whoever is writing as a notice comes writes on once it was closed. */
+addEventListener('mousedown', (press) => {
+  if (press.target instanceof Element && press.target.closest('.toast button')) press.preventDefault();
+});
+
 /** Pressed again and again, a button is answered by one notice: the latest one stands for those that say the same. */
 function replaceSame(toast: Element, words: string): void {
   for (const other of stack().children) if (plainWords.get(other) === words) other.remove();

@@ -2,6 +2,7 @@
 import { drawInto } from '#core/page/form-lines.ts';
 import { _zvShrinkImage } from '#core/page/shrink-image.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import type { Stop } from '../../shared/showing-day.ts';
 import { _sdCountLabel, _sdRowsHtml, _sdTimelineHtml, bandOf, openStops } from './draw.ts';
 import { _SD_MAX_STOPS, _sdBlankStop, _sdCollect, _sdRec, _sdStops, holdStops, isUnsaved } from './hand.ts';
@@ -68,8 +69,16 @@ export function _sdStopAdd(): void {
 }
 
 export function _sdStopDrop(at: number): void {
+  const day = _sdRec?.id;
+  const stop = _sdCollect()[at];
   changeStops(_sdCollect().toSpliced(at, 1));
   byId('sdAdd')?.focus();
+  const name = stop?.address || stop?.headline || stop?.blurb;
+  if (!stop || !name) return;
+  // The others as they are typed by then.
+  let stops: Stop[] = [];
+  const list = (): Stop[] | undefined => (_sdRec?.id === day && byId('sdRows') ? (stops = _sdCollect()) : undefined);
+  offerBack(`${name} taken off`, { list, at, entry: stop, redrawn: () => changeStops(stops) });
 }
 
 /** Empty for what can't be read, as a picture of another site that doesn't lend it. */
