@@ -1,9 +1,13 @@
 import { call, element, event } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { type Anchor, button, field, openFloat } from '#core/page/kit.ts';
+import { keepPlace } from '#core/page/stay-in-place.ts';
 
+/** Gives the focus back to where it was opened. */
 export function closePopover(id: string): void {
-  document.getElementById(id)?.remove();
+  const open = document.getElementById(id);
+  if (open?.matches(':popover-open')) open.hidePopover();
+  open?.remove();
 }
 
 /** Opens a popover in place of an open one of the same id. Escape or a press elsewhere closes it. */
@@ -35,6 +39,7 @@ export function _inboxPopEnter(press: KeyboardEvent, input: HTMLElement): void {
   if (press.key !== 'Enter') return;
   press.preventDefault();
   input.closest('.inb-pop')?.querySelector<HTMLElement>('.btn.primary')?.click();
+  keepPlace();
 }
 
 export function _inboxPopClose(inside: HTMLElement): void {
