@@ -57,6 +57,27 @@ test('an account’s deals show also when their ratings can’t be read; other r
   expect((await draw({ type: 'boat', id: 'b1' })).textContent).toContain('No opportunities linked yet.');
 });
 
+test('Enter saves a deal that is edited on its account, and Escape leaves it', async () => {
+  Object.assign(window, { _zvCardRefresh: () => draw({}) });
+  Object.assign(served.answers, {
+    '/api/entity-opportunities/c1': { ok: true, links: [link({ id: 'o1', name: 'Loggers', amount: '48600', stage: 'Proposal' } as never)] },
+    'POST /api/opportunities': { ok: true, opp: { id: 'o1' } },
+  });
+  const form = (): Element | null => document.querySelector('.form[data-opp-id]');
+  const type = (key: string, amount?: string): void => {
+    const line = document.querySelector<HTMLInputElement>('[name=amount]')!;
+    if (amount) line.value = amount;
+    line.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  };
+  await on._oppEditInline('o1');
+  type('Escape');
+  await expect.poll(form).toBeNull();
+  await on._oppEditInline('o1');
+  type('Enter', '52000');
+  await expect.poll(form).toBeNull();
+  expect(served.asked.findLast(({ path }) => path === '/api/opportunities')?.body).toMatchObject({ updates: { amount: '52000' } });
+});
+
 test('in a shared view the deals are those shared, without the money strip', async () => {
   const room = { room: { id: 'r1' }, shared: [] as object[], mode: 'room' };
   expect((await draw(room)).textContent).toContain('No opportunities shared yet.');

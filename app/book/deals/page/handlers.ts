@@ -15,6 +15,7 @@ export { _zvOppReportPrint } from './report-print.ts';
 export { _zvOppReport, _zvOppReportHtml, _zvOppReportName } from './report.ts';
 export {
   _oppEditInline,
+  _oppInlineKey,
   _oppField,
   deleteOppInline,
   deleteOpportunity,

@@ -1,9 +1,10 @@
 import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { keepPlace } from '#core/page/stay-in-place.ts';
 import { updateDeal } from '../../shared/deal-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { isClosing, OPP_STAGES, stageName } from '../../shared/stages.ts';
@@ -27,7 +28,7 @@ export function _oppField(key: string, label: string, value: unknown, type = 'te
 }
 
 export function inlineForm(deal: Opportunity): Html {
-  return html`<div class="form editing" data-opp-id="${deal.id}">
+  return html`<div class="form editing" data-opp-id="${deal.id}" onkeydown="${call('_oppInlineKey', event, deal.id)}">
     ${_oppField('name', 'Name', deal.name)}${_oppField('amount', 'Amount', deal.amount)}${_oppField('stage', 'Stage', stageName(deal), 'select')}
     ${_oppField('closeDate', 'Close date', deal.closeDate, 'date')}${_oppField('product', 'Product', deal.product)}${_oppField('notes', 'Notes', deal.notes)}
     <p class="form-ways">${button({ label: 'Delete', small: true, kind: 'danger', press: call('deleteOppInline', deal.id) })}
@@ -45,6 +46,16 @@ export async function _oppEditInline(oppId: string): Promise<void> {
   await loadCompanyOpportunities();
   _oppEditingId = '';
   openForm()?.querySelector('input')?.focus();
+}
+
+/** Enter saves the form from any of its lines; Escape leaves one in which nothing was changed. */
+export function _oppInlineKey(press: KeyboardEvent, oppId: string): void {
+  if (!(press.target instanceof HTMLInputElement)) return;
+  if (press.key === 'Enter') void saveOppInline(oppId);
+  else if (press.key === 'Escape' && !changedFields(press.currentTarget as Element).size) void _oppEditInline('');
+  else return;
+  press.preventDefault();
+  keepPlace();
 }
 
 /** Lists the deals of the open account or person again. */
