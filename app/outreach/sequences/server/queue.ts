@@ -9,6 +9,7 @@ import { newId } from '#core/shared/records.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { StopRules } from '../shared/sequence.ts';
 import { eventMail, type SendQueue } from './door.ts';
+import { noteFinish } from './worker/file-sent.ts';
 
 /** Whether a row's sequence goes on where this rule would end it. */
 export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: keyof StopRules): boolean {
@@ -95,7 +96,8 @@ export function makeQueueWatch(app: App): (row: ScheduledEmail, stored: Schedule
     const by = callerWindow();
     if (!news) app.after('the news of the queue', noticeMs, tellWindows);
     news = { writes: (news?.writes ?? 0) + 1, by: !news || news.by === by ? by : '' };
-    if (stored?.status === 'handed' && !hasStatus(row, ['handed', 'sent']))
-      app.after('taking a mail back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
+    if (stored?.status !== 'handed') return;
+    if (row.status === 'sent') app.after('the end of a sequence', 0, () => noteFinish(app, row));
+    else if (row.status !== 'handed') app.after('taking a mail back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
   };
 }

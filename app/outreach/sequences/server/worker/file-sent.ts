@@ -69,7 +69,7 @@ export async function leaveWhenDone(
   if (!sequenceId) return undefined;
   const steps = await store.find('scheduled_email', { contactId, sequenceId });
   const contact = store.get('contact', contactId);
-  if (contact?.currentSequence !== sequenceId || steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing'])))
+  if (contact?.currentSequence !== sequenceId || steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing', 'handed'])))
     return undefined;
   await store.patch('contact', contactId, { currentSequence: '' }, { actor: 'system' });
   return { contact, steps };

@@ -18,6 +18,7 @@ import { scheduleEmail, unenrollContact } from '../../shared/enrolment.ts';
 import { bulkScheduled } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
+import { noteFinish } from './file-sent.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 
 async function start(options: SMTPServerOptions = {}, more: ServerFeature = {}): Promise<{ app: TestApp; smtp: TestSmtp }> {
@@ -308,6 +309,17 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
   await expect.poll(async () => (await pass(app), (await statusesOf(app, 'ann'))[0])).toBe('handed');
   await app.store.patch('contact', 'ann', { status: 'stopped' });
   await expect.poll(() => takenBack).toEqual(['ann', 'ann']);
+});
+
+test('a sequence ends once the cloud has sent its last mail, and not as the cloud is handed it', async () => {
+  const { app } = await start();
+  const current = (): string | undefined => app.store.get('contact', 'ann')?.currentSequence;
+  await app.store.put('contact', { id: 'ann', currentSequence: 'welcome' });
+  const last = await app.store.put('scheduled_email', { id: 'last', contactId: 'ann', sequenceId: 'welcome', status: 'handed' });
+  await noteFinish(app, last);
+  expect(current()).toBe('welcome');
+  await app.store.patch('scheduled_email', 'last', { status: 'sent', sentAt: '2026-03-01T10:00:00Z' });
+  await expect.poll(current).toBe('');
 });
 
 test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
