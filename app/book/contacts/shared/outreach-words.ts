@@ -1,5 +1,6 @@
 import { firstText } from '#book/records/shared/first-text.ts';
 import { optedOutElsewhere, hasOptedOut, optOutFlags } from './contact-status.ts';
+import { sequenceOf } from './outreach.ts';
 
 /** The fields that tell where outreach to a person stands. */
 export const outreachFields: readonly string[] = [
@@ -22,7 +23,7 @@ export function hasBooked(contact: object): boolean {
 
 /** What the sequence is called that a person's record names by its id. */
 export function sequenceName(contact: object, nameOf: NameOf): string {
-  const reference = firstText(contact, 'currentSequence', 'Sequence', 'sequence');
+  const reference = sequenceOf(contact);
   return nameOf(reference) || reference;
 }
 

@@ -1,8 +1,14 @@
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from './contact.ts';
 
-/** The sequence that a person is in, under any of the names that imports use. */
-export const sequenceOf = (contact: object): string => firstText(contact, 'sequence', 'currentSequence', 'Sequence');
+/** The app's own field first, then the spellings that imports and older versions use. */
+const sequenceFields = ['currentSequence', 'sequence', 'Sequence'];
+/** The sequence that a person is in. */
+export const sequenceOf = (contact: object): string => firstText(contact, ...sequenceFields);
+/** What takes a contact out of their sequence; nothing for one who is in none. */
+export function outOfSequence(contact: object): Partial<Contact> | undefined {
+  return sequenceOf(contact) ? Object.fromEntries(sequenceFields.map((field) => [field, ''])) : undefined;
+}
 export const statusOf = (contact: object): string => firstText(contact, 'status').toLowerCase();
 export const isCallBooked = (contact: object): boolean => firstText(contact, 'callBooked').toLowerCase() === 'yes';
 

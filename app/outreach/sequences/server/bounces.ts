@@ -1,4 +1,5 @@
 import { hasOptedOut, isUndeliverable } from '#book/contacts/shared/contact-status.ts';
+import { outOfSequence } from '#book/contacts/shared/outreach.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
@@ -10,7 +11,6 @@ import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { sendQueue, type Bounces } from './door.ts';
-import { outOfSequence } from './status-effects.ts';
 
 export function makeBounces(app: App): Bounces {
   const { store } = app;

@@ -18,6 +18,8 @@ export interface SendQueue {
   change(id: string, from: readonly QueueStatus[], fields: Partial<ScheduledEmail>): Promise<ScheduledEmail | null>;
   /** Cancels those of these rows that have not gone yet, and counts them. */
   cancel(rows: readonly { id: string }[], reason: string): Promise<number>;
+  /** The same for steps: whom nothing more waits for is in their sequence no more. */
+  endSteps(rows: readonly ScheduledEmail[], reason: string): Promise<number>;
   /** Calls off the open tasks that steps of these rows became. */
   endTasks(rows: readonly ScheduledEmail[]): Promise<void>;
   /** Cancels a contact's pending rows, and counts them. */

@@ -1,4 +1,5 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { outOfSequence } from '#book/contacts/shared/outreach.ts';
 import { _cfDayOf, inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -17,7 +18,6 @@ import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
 import { settleMerged } from './follow-person.ts';
 import { isBarred, personOf, sharingAddress, whyNoMail } from './person.ts';
-import { outOfSequence } from './status-effects.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
   const { record = null, date = null } = (sequence.eventId && app.use(eventMail).eventOf(sequence)) || {};

@@ -46,7 +46,7 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
     const isDone = step.some((row) => hasStatus(row, ['sent', 'processing']) && goingOn.has(runOf(row)));
     return isDone ? going : going.slice(1);
   });
-  await app.use(sendQueue).cancel(repeated, 'merged with a contact who is in this sequence');
+  await app.use(sendQueue).endSteps(repeated, 'merged with a contact who is in this sequence');
   const others = besidesOne(app, contactId, await inSequences());
   await app.use(sendQueue).cancel(others, 'merged with a contact who is in another sequence');
   await app.use(sendQueue).endTasks(others);

@@ -9,7 +9,7 @@ import { newId } from '#core/shared/records.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { StopRules } from '../shared/sequence.ts';
 import { eventMail, type SendQueue } from './door.ts';
-import { noteFinish } from './worker/file-sent.ts';
+import { leaveWhenDone, noteFinish } from './worker/file-sent.ts';
 
 /** Whether a row's sequence goes on where this rule would end it. */
 export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: keyof StopRules): boolean {
@@ -51,6 +51,15 @@ export function makeSendQueue(app: App): SendQueue {
   return {
     change,
     cancel,
+    async endSteps(rows, reason) {
+      const cancelled = await cancel(rows, reason);
+      const runs = new Map(rows.map((row) => [`${row.contactId} ${row.sequenceId}`, row]));
+      for (const row of runs.values()) {
+        await pause();
+        await leaveWhenDone(app, row);
+      }
+      return cancelled;
+    },
     add: ({ id = newId('Sch-', 5), ...row }) => store.put('scheduled_email', { id, status: 'pending', ...row }),
     async endTasks(rows) {
       for (const { taskId = '' } of rows) {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { outOfSequence } from '#book/contacts/shared/outreach.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
@@ -18,7 +19,6 @@ import { emptyTokensFor } from './empty-tokens.ts';
 import { _seqTimingDeps, checkContactBlocked, isOver } from './enrolment.ts';
 import { peopleOnHold } from './held.ts';
 import { reflow } from './reflow.ts';
-import { outOfSequence } from './status-effects.ts';
 
 const text = z.string().optional();
 const flag = z.boolean().optional();

@@ -1,7 +1,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { outOfSequence } from '#book/contacts/shared/outreach.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -97,13 +97,6 @@ async function changeSends(app: App, contactId: string, status: string, effects:
 
 /** Of imports there are fields that no contact has by itself. */
 const contactTable = tableName('contact');
-/** The spellings that imports and older versions use for the sequence a person is in. */
-const sequenceFields = ['currentSequence', 'sequence', 'Sequence'];
-
-/** What takes a contact out of their sequence; nothing for one who is in none. */
-export function outOfSequence(contact: object): Partial<Contact> | undefined {
-  return firstText(contact, ...sequenceFields) ? Object.fromEntries(sequenceFields.map((field) => [field, ''])) : undefined;
-}
 
 async function endSequence({ store, use }: App, id: string, status: string, cancelled: number): Promise<void> {
   const contact = store.get(contactTable, id);

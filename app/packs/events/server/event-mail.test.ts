@@ -3,6 +3,7 @@ import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { sequenceOf } from '#book/contacts/shared/outreach.ts';
 import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
@@ -302,9 +303,11 @@ test('reminders that a mistyped day had called off are back with the right one, 
   for (const _again of [1, 2]) {
     await app.store.patch(events, 'dinner', { date: '2029-03-12' } as object);
     await expect.poll(() => waiting('cy')).toEqual([]);
+    await expect.poll(() => sequenceOf(app.store.get('contact', 'cy')!)).toBe('');
     await app.store.patch('lead', 'g-dee', { status: 'unregistered' });
     await app.store.patch(events, 'dinner', { date: '2030-03-12' } as object);
     await expect.poll(() => waiting('cy')).toEqual([2, 3, 4]);
+    await expect.poll(() => sequenceOf(app.store.get('contact', 'cy')!)).toBe(made.registeredSeqId);
   }
   expect(await waiting('dee')).toEqual([]);
 });
@@ -411,6 +414,19 @@ test('while an event is full its invites are the waiting list’s, and the ordin
   expect(app.store.get('scheduled_email', dee!.id)).not.toHaveProperty('waitlistFrom');
   expect(await app.api(promoteGuest, { leadId: cy!.id, over: false })).toEqual({ ok: true, confirmed: false, over: false });
   expect((await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status)).toContain('pending');
+});
+
+test('who joins the waiting list, and who was invited to an event that is deleted, is in its sequence no more', async () => {
+  const { world, app, made, enrol } = await start();
+  await using _ = world;
+  await app.store.patch('contact', 'cy', { sequence: 'Spring' } as object);
+  for (const id of ['cy', 'dee']) await enrol(id, made.inviteSeqId);
+  const sequences = (): unknown[] => ['cy', 'dee'].map((id) => sequenceOf(app.store.get('contact', id)!));
+  expect(sequences()).toEqual([made.inviteSeqId, made.inviteSeqId]);
+  await app.api(waitlistAdd, { recordId: 'dinner', name: '', email: 'cy@fir.example', company: '', notify: false });
+  expect(sequences()).toEqual(['', made.inviteSeqId]);
+  await app.store.remove(events, 'dinner');
+  await expect.poll(sequences).toEqual(['', '']);
 });
 
 test('a guest of the page who is moved up is confirmed once, by the page', async () => {

@@ -81,7 +81,7 @@ export async function cutSends(
   reason: string,
   step?: number,
 ): Promise<number> {
-  return app.use(sendQueue).cancel(await goingTo(app, ids, sequenceIds, step), reason);
+  return app.use(sendQueue).endSteps(await goingTo(app, ids, sequenceIds, step), reason);
 }
 
 export function guestIds(app: App, lead: Lead): Promise<string[]> {

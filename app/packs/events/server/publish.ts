@@ -307,7 +307,7 @@ export async function deletePage(app: App, id: string): Answer<typeof deleteEven
 async function _evEmailsCleanup(app: App, event: EventRecord): Promise<void> {
   const { store, use } = app;
   for (const id of sequencesOf(event)) {
-    await use(sendQueue).cancel(await store.find('scheduled_email', { sequenceId: id }), 'event deleted');
+    await use(sendQueue).endSteps(await store.find('scheduled_email', { sequenceId: id }), 'event deleted');
     if (store.get('sequence', id)?.eventId === event.id) await store.remove('sequence', id, { actor: 'system' });
   }
   await keepLastNews(app, event);

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { sequenceOf } from '#book/contacts/shared/outreach.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evAnchorMs } from '#outreach/sequences/shared/event-times.ts';
@@ -51,6 +52,9 @@ export async function _evNotifyLinked(app: App, event: EventRecord, subject: str
 export async function queueAgain(app: App, cancelled: ScheduledEmail, to: { contactId: string; dueAt: string }): Promise<void> {
   const { id: _id, cancelledAt: _at, cancelReason: _reason, cloudSendAt: _cloud, handedAt: _handed, sendId: _send, ...row } = cancelled;
   await app.use(sendQueue).add({ ...row, status: 'pending', ...to });
+  const contact = app.store.get('contact', to.contactId);
+  if (contact && !sequenceOf(contact))
+    await app.store.patch('contact', contact.id, { currentSequence: row.sequenceId }, { actor: 'system' });
 }
 
 /**
@@ -85,10 +89,10 @@ export async function _evReanchor(app: App, event: EventRecord, before: EventRec
 
   async function moveRow(row: ScheduledEmail, isPostEvent = false): Promise<number> {
     const [at, due] = [timeOf(row), Date.parse(row.dueAt ?? '')];
-    if (at === null) return !isPostEvent && due >= cutoff ? queue.cancel([row], 'event-date-moved') : 0;
+    if (at === null) return !isPostEvent && due >= cutoff ? queue.endSteps([row], 'event-date-moved') : 0;
     // A reminder that stays where it was may well be due in a moment.
     if (at === due) return 0;
-    if (at < soon) return queue.cancel([row], movedPast);
+    if (at < soon) return queue.endSteps([row], movedPast);
     // What the cloud holds comes back here first, and is handed over again at its new time.
     const status = row.status === 'handed' ? { status: 'pending' } : {};
     return (await queue.change(row.id, waiting, { dueAt: new Date(at).toISOString(), ...status })) ? 1 : 0;
@@ -151,7 +155,7 @@ export async function followState(app: App, event: EventRecord): Promise<void> {
         if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt, pauseReason })) changed += 1;
       } else if (row.status === 'paused' && Object.values(reasons).includes(row.pauseReason ?? '')) {
         const isLate = row.anchor && !(Date.parse(row.dueAt ?? '') > app.now());
-        if (isLate) await queue.cancel([row], movedPast);
+        if (isLate) await queue.endSteps([row], movedPast);
         else await queue.change(row.id, ['paused'], { status: 'pending', pausedAt: undefined, pauseReason: undefined });
         changed += 1;
       }

@@ -106,7 +106,7 @@ export function makeEventWaitlist(app: App): EventWaitlist {
         event &&
         (takenOff(event).includes(row.contactId ?? '') ? 'taken off the event’s list' : (await hasAnswered(event, row)) && 'answered');
       if (why) {
-        await use(sendQueue).cancel([row], why);
+        await use(sendQueue).endSteps([row], why);
         return null;
       }
       if (!event || !(await once(full, event.id, async () => (await seatsOf(event)).full))) return back;

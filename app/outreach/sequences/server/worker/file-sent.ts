@@ -1,4 +1,5 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { outOfSequence } from '#book/contacts/shared/outreach.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -71,7 +72,7 @@ export async function leaveWhenDone(
   const contact = store.get('contact', contactId);
   if (contact?.currentSequence !== sequenceId || steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing', 'handed'])))
     return undefined;
-  await store.patch('contact', contactId, { currentSequence: '' }, { actor: 'system' });
+  await store.patch('contact', contactId, outOfSequence(contact) ?? {}, { actor: 'system' });
   return { contact, steps };
 }
 
