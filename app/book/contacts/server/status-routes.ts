@@ -55,7 +55,8 @@ export const answerStatus: Answered[] = [
     await store.patch('contact', id, { callBooked, status: isOptedOut(before) || isOutOfReach(contact) ? before : status });
     await use(statusEffects).after(id);
     // One conversation with an account is enough: nobody there gets further steps. Their own statuses stay.
-    if (callBooked) await use(statusEffects)._statusStopSideEffects('stopped', account ? await store.find('contact', account) : [contact]);
+    const people = callBooked ? (account ? await store.find('contact', account) : [contact]) : [];
+    for (const person of people) await use(statusEffects)._statusStopSideEffects('call booked', [person]);
     return { ok: true };
   }),
   answer(migrateSequences, {}, async (_, { store }) => {

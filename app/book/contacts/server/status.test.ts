@@ -52,6 +52,31 @@ test.each(['company', 'partner'])('a booked call takes the colleagues at the sam
   expect(app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
 });
 
+test('a booked call leaves the sequences alone that go on after one, such as the reminders of an event', async () => {
+  const app = await start();
+  const goesOn = { enrollRules: { stopOnCallBooked: false } };
+  await app.store.put('sequence', { id: 'Seq-fair', name: 'Fair reminders', ...goesOn });
+  await app.store.put('sequence', { id: 'Seq-1', name: 'Spring' });
+  for (const contactId of ['p1', 'p2'])
+    for (const sequenceId of ['Seq-fair', 'Seq-1'])
+      await app.store.put('scheduled_email', { id: `${contactId} ${sequenceId}`, contactId, sequenceId, status: 'pending' });
+  await app.store.put('scheduled_email', { id: 'news', contactId: 'p1', kind: 'event_notice', status: 'pending' });
+  await app.api(updateCallBooked, { ...ada, callBooked: 'yes' });
+  const statuses = app.store.getAll('scheduled_email').map(({ id, status }) => [id, status]);
+  expect(Object.fromEntries(statuses)).toEqual({
+    news: 'pending',
+    'p1 Seq-fair': 'pending',
+    'p1 Seq-1': 'cancelled',
+    'p2 Seq-fair': 'pending',
+    'p2 Seq-1': 'cancelled',
+  });
+  expect(app.store.get('contact', 'p2')).toMatchObject({ status: 'replied' });
+  expect(app.store.get('contact', 'p2')).not.toHaveProperty('callBooked');
+  expect((await app.store.find('note', { entityId: 'p2' })).map(({ text }) => text)).toEqual([
+    'A call was booked with a colleague — 1 scheduled email cancelled',
+  ]);
+});
+
 test('notes that two windows add at once both stay, also when an older caller writes its whole list', async () => {
   const app = await start();
   const add = (text: string): Promise<object> =>

@@ -1,7 +1,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { outOfSequence } from '#book/contacts/shared/outreach.ts';
+import { isCallBooked, outOfSequence } from '#book/contacts/shared/outreach.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -102,13 +102,15 @@ async function endSequence({ store, use }: App, id: string, status: string, canc
   const contact = store.get(contactTable, id);
   if (!contact) return;
   const goesOnWaiting = store.get('sequence', String(contact['currentSequence']))?.enrollRules?.stopOnCallBooked === false;
-  const isBooked = status === 'call booked' && String(contact['callBooked'] ?? '').toLowerCase() !== 'yes';
+  // A call with one person takes their colleagues out of their sequences too, and is no call with them.
+  const isColleagues = status === 'call booked' && contact['status'] !== status && !isCallBooked(contact);
+  const isBooked = status === 'call booked' && !isColleagues && !isCallBooked(contact);
   const changes = {
     ...(!(status === 'call booked' && goesOnWaiting) && outOfSequence(contact)),
     ...(isBooked && { callBooked: 'yes' }),
   };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);
   if (!cancelled) return;
-  const text = `Status set to ${status} — ${counted(cancelled, 'scheduled email')} cancelled`;
+  const text = `${isColleagues ? 'A call was booked with a colleague' : `Status set to ${status}`} — ${counted(cancelled, 'scheduled email')} cancelled`;
   await use(notes).addNoteToEntity('contact', id, { text, kind: 'sequence_unenroll', reason: status, system: true });
 }
