@@ -11,9 +11,11 @@ import type { StopRules } from '../shared/sequence.ts';
 import { eventMail, type SendQueue } from './door.ts';
 import { leaveWhenDone, noteFinish } from './worker/file-sent.ts';
 
-/** Whether a row's sequence goes on where this rule would end it. */
-export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: keyof StopRules): boolean {
-  return Boolean(sequenceId) && store.get('sequence', sequenceId ?? '')?.enrollRules?.[rule] === false;
+const isEventNews = ({ kind }: ScheduledEmail): boolean => kind === 'event_notice';
+
+/** Whether a row's sequence goes on where this rule would end it. Guests hear in any case that their event has moved. */
+export function goesOn({ store }: App, row: ScheduledEmail, rule: keyof StopRules): boolean {
+  return isEventNews(row) || store.get('sequence', row.sequenceId ?? '')?.enrollRules?.[rule] === false;
 }
 
 /** The rule of a sequence by which it goes on or not, for a status or a reason to hold it. */
@@ -75,8 +77,8 @@ export function makeSendQueue(app: App): SendQueue {
       const rule = ruleFor(pauseReason);
       let held = 0;
       for (const row of await store.find('scheduled_email', { contactId: rec.id })) {
-        if (rule && goesOn(app, row, rule)) continue;
-        // A guest who answers still comes to the event.
+        // A guest who is away today, or answers, still comes to the event.
+        if (rule ? goesOn(app, row, rule) : row.anchor || isEventNews(row)) continue;
         if (type === 'lead' && (row.eventId || store.get('sequence', row.sequenceId ?? '')?.eventId)) continue;
         // Whoever answered while they were on hold gets no more when the hold ends.
         if (row.pauseReason === 'paused') await change(row.id, ['paused'], { pauseReason });

@@ -288,6 +288,15 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ bounce: { kind: 'ooo' } });
 });
 
+test('whoever is away, for how long nobody knows, is still reminded of the event that they come to', async () => {
+  const waiting = { contactId: 'ann', status: 'pending' } as const;
+  await app.store.put('scheduled_email', { id: 'step', sequenceId: 'Seq-1', ...waiting });
+  await app.store.put('scheduled_email', { id: 'reminder', sequenceId: 'Seq-2', anchor: 'event_day_before', ...waiting });
+  await app.store.put('scheduled_email', { id: 'news', kind: 'event_notice', ...waiting });
+  expect(await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'ann' } }, 'ooo')).toBe(1);
+  expect(['step', 'reminder', 'news'].map((id) => app.store.get('scheduled_email', id)?.status)).toEqual(['paused', 'pending', 'pending']);
+});
+
 test('“back on Monday” is the Monday after it was written, however late it is read', async () => {
   await startSequence(app, ['ann', 'ben']);
   const [before, dayMs] = [await rowsOf(app, 'ann'), 86_400_000];
