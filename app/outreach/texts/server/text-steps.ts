@@ -130,8 +130,9 @@ export async function runTextStep(app: App, { sch, contact: queued, fillVars }: 
 
 async function optOut(app: App, { id, textOptOut, firstName, email }: Contact, at: string): Promise<void> {
   if (!textOptOut) await app.store.patch('contact', id, { textOptOut: true, textOptOutAt: at }, bySystem);
-  for (const row of await app.store.find('scheduled_email', { contactId: id, channel: 'text' }))
-    await app.use(sendQueue).change(row.id, activeStatuses, { status: 'stopped', error: 'STOP received', processedAt: at });
+  const [queue, rows] = [app.use(sendQueue), await app.store.find('scheduled_email', { contactId: id, channel: 'text' })];
+  for (const row of rows) await queue.change(row.id, activeStatuses, { status: 'stopped', error: 'STOP received', processedAt: at });
+  await queue.endSteps(rows, 'STOP received');
   app.log(`[text-step] STOP from ${firstName || email || id}`);
 }
 

@@ -218,6 +218,21 @@ test('a STOP in Messages ends the texts and leaves the mails; any other text is 
   expect(['dana', 'tomas'].map((id) => Boolean(app.store.get('contact', id)?.textConsentAt))).toEqual([false, true]);
 });
 
+test('who stops the texts of a sequence that has nothing else for them is in it no more', async () => {
+  await readInbound(app);
+  await app.store.patch('contact', 'dana', { currentSequence: 'Seq-1' });
+  const row = { contactId: 'dana', sequenceId: 'Seq-1', dueAt: '2999-01-01', status: 'pending' } as const;
+  await app.store.put('scheduled_email', { id: 'q1', channel: 'text', ...row });
+  await app.store.put('scheduled_email', { id: 'q2', ...row });
+  message({ text: 'Stop!' });
+  await readInbound(app);
+  expect(app.store.get('contact', 'dana')?.currentSequence).toBe('Seq-1');
+  await app.store.remove('scheduled_email', 'q2');
+  message({ text: 'STOP' });
+  await readInbound(app);
+  expect(app.store.get('contact', 'dana')?.currentSequence).toBe('');
+});
+
 test('a STOP counts from each number of a field that holds two and from an address, and a record that says no is no agreement', async () => {
   await readInbound(app);
   await app.store.put('contact', { id: 'ruth', phone: '(503) 555-0122 or 503-555-0123', textConsent: 'yes' });
