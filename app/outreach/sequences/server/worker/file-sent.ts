@@ -76,11 +76,12 @@ export async function leaveWhenDone(
   return { contact, steps };
 }
 
-/** After a person's last step has gone the rules hear of it, unless they answered. */
+/** After a person's last step has gone the rules hear of it, unless they answered: whoever is reminded of an event has. */
 export async function noteFinish(app: App, row: ScheduledEmail): Promise<void> {
   const { store } = app;
-  const { contactId = '', sequenceId } = row;
+  const { contactId = '', sequenceId = '', anchor } = row;
   const { contact, steps = [] } = (await leaveWhenDone(app, row)) ?? {};
+  if (anchor && !store.get('sequence', sequenceId)?.postEvent) return;
   const [first] = steps.flatMap(({ sentAt }) => sentAt || []).toSorted();
   if (!first || !contact) return;
   const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && isWritten(mail) && timeOf(mail) >= first);

@@ -322,6 +322,21 @@ test('a sequence ends once the cloud has sent its last mail, and not as the clou
   await expect.poll(current).toBe('');
 });
 
+test('the rules for those who never answer hear of an invitation that ended, and not of the reminders to those who come', async () => {
+  const heard: unknown[] = [];
+  const overheard = provide(rules, () => ({
+    _autoEvalEvent: async (...[, , more]) => void heard.push(more),
+    _engRulesEval: async () => {},
+  }));
+  const { app } = await start({}, { services: [overheard] });
+  for (const [sequenceId, anchor] of [['reminders', 'event_day_of'], ['invites']] as const) {
+    await app.store.put('contact', { id: 'ann', currentSequence: sequenceId });
+    const row = { contactId: 'ann', sequenceId, ...(anchor && { anchor }), status: 'sent', sentAt: '2026-03-01T10:00:00Z' } as const;
+    await noteFinish(app, await app.store.put('scheduled_email', { id: sequenceId, ...row }));
+  }
+  expect(heard).toEqual([{ sequenceId: 'invites' }]);
+});
+
 test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
   let meanwhile: (() => Promise<unknown>) | undefined;
   const busy = Object.assign(new Error('Try again later'), { responseCode: 451 });
