@@ -2,7 +2,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from './contact.ts';
 
 /** The app's own field first, then the spellings that imports and older versions use. */
-const sequenceFields = ['currentSequence', 'sequence', 'Sequence'];
+const sequenceFields = ['currentSequence', 'Sequence', 'sequence'];
 /** The sequence that a person is in. */
 export const sequenceOf = (contact: object): string => firstText(contact, ...sequenceFields);
 /** What takes a contact out of their sequence; nothing for one who is in none. */

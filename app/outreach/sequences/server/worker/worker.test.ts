@@ -337,6 +337,17 @@ test('the rules for those who never answer hear of an invitation that ended, and
   expect(heard).toEqual([{ sequenceId: 'invites' }]);
 });
 
+test('whose steps are all called off as they come due, for they have left their company, is in the sequence no more', async () => {
+  const { app } = await start();
+  const id = await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  await app.store.patch('contact', 'ann', { status: 'inactive' });
+  await sendStep(app, 2);
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBe(id);
+  await sendStep(app, 3);
+  expect(app.store.get('contact', 'ann')).toMatchObject({ status: 'inactive', currentSequence: '' });
+});
+
 test('who is stopped or put on hold just while a mail fails to leave does not get it later', async () => {
   let meanwhile: (() => Promise<unknown>) | undefined;
   const busy = Object.assign(new Error('Try again later'), { responseCode: 451 });

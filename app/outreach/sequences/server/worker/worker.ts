@@ -171,8 +171,9 @@ export function makeQueueWorker(app: App): QueueWorker {
     }
     const contact = personOf(store, row.contactId ?? '');
     if (!contact) return drop(row, 'contact deleted');
-    if (await isBarred(app, contact)) return drop(row, 'do not contact');
-    if (await giveWay(app, row)) return leaveWhenDone(app, row);
+    const isBarredNow = await isBarred(app, contact);
+    if (isBarredNow) await drop(row, 'do not contact');
+    if (isBarredNow || (await giveWay(app, row))) return leaveWhenDone(app, row);
     if (isTooLate(app, row) || isWeekGone(app, row)) await drop(row, tooLate);
     else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
