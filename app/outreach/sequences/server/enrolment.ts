@@ -18,6 +18,7 @@ import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
 import { settleMerged } from './follow-person.ts';
 import { isBarred, personOf, sharingAddress, whyNoMail } from './person.ts';
+import { isAhead } from './worker/file-sent.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
   const { record = null, date = null } = (sequence.eventId && app.use(eventMail).eventOf(sequence)) || {};
@@ -81,7 +82,7 @@ export function checkContactBlocked(people: readonly Contact[]): { blocked: fals
 
 async function waitingSteps({ store }: App, contactId: string): Promise<ScheduledEmail[]> {
   const rows = await store.find('scheduled_email', { contactId });
-  return rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));
+  return rows.filter(isAhead);
 }
 
 /** After so long without its next mail, a colleague's sequence is taken to have ended. */
@@ -219,12 +220,19 @@ export function makeEnrolment(app: App): Enrolment {
         : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;
+      // What an event sends beside a person's own sequence takes them out of none.
+      const isBeside = ({ sequenceId: other = '' }: ScheduledEmail): boolean =>
+        other === contact.currentSequence && !store.get('sequence', other)?.eventId;
+      const staysIn = Boolean(sequence.eventId) && (await waitingSteps(app, contactId)).some(isBeside);
       // Whoever is on hold, by now at the latest, gets nothing until the hold ends.
       const hold = personOf(store, contactId)?.status === 'paused' && { status: 'paused', pausedAt: run.enrolledAt, pauseReason: 'paused' };
       await Promise.all([
         ...steps.map(({ step, dueAt }) => queue.add({ ...stepFields(app, sequence, step), ...run, ...hold, contactId, dueAt })),
         // A guest of an event who is no contact has no such field.
-        store.patch('contact', contactId, { currentSequence: sequenceId, ...(wasTakenOut(contact) && { status: 'active' }) }),
+        store.patch('contact', contactId, {
+          ...(!staysIn && { currentSequence: sequenceId }),
+          ...(wasTakenOut(contact) && { status: 'active' }),
+        }),
       ]);
       enrolled += 1;
     }

@@ -85,14 +85,9 @@ async function followWords({ store, use }: App, before: Sequence, { id, name = '
 
 async function remove({ store, use }: App, id: string): Promise<void> {
   const rows = await store.find('scheduled_email', { sequenceId: id });
-  await use(sendQueue).cancel(rows, 'sequence deleted');
+  await use(sendQueue).endSteps(rows, 'sequence deleted');
   await use(sendQueue).endTasks(rows);
   await store.remove('sequence', id);
-  for (const contactId of new Set(rows.map((row) => row.contactId ?? ''))) {
-    await pause();
-    const contact = store.get('contact', contactId);
-    if (contact?.currentSequence === id) await store.patch('contact', contactId, outOfSequence(contact) ?? {});
-  }
 }
 
 const eventDayOf = (app: App, sequence: Sequence): string => (sequence.eventId ? _seqTimingDeps(app, sequence).eventDate : '');

@@ -429,6 +429,21 @@ test('who joins the waiting list, and who was invited to an event that is delete
   await expect.poll(sequences).toEqual(['', '']);
 });
 
+test('whoever gets the mails of an event beside those of a sequence is shown in the sequence, and back in the one that goes on', async () => {
+  const { world, app, made, enrol } = await start();
+  await using _ = world;
+  const steps = [{ stepNum: 1, followupId: 'Fu-1', waitDays: 3 }];
+  await app.store.put('followup', { id: 'Fu-1', name: 'Hello', subject: 'Hello', body: 'Hello' });
+  await app.store.put('sequence', { id: 'spring', name: 'Spring', steps });
+  const current = (id: string): string => sequenceOf(app.store.get('contact', id)!);
+  for (const id of ['spring', made.registeredSeqId]) await enrol('cy', id);
+  for (const id of [made.registeredSeqId, 'spring']) await enrol('dee', id);
+  expect([current('cy'), current('dee')]).toEqual(['spring', 'spring']);
+  const ids = (await app.store.find('scheduled_email', { sequenceId: 'spring' })).map(({ id }) => id);
+  await app.api(bulkScheduled, { ids, action: 'cancel' });
+  expect([current('cy'), current('dee')]).toEqual([made.registeredSeqId, made.registeredSeqId]);
+});
+
 test('a guest of the page who is moved up is confirmed once, by the page', async () => {
   const { world, app, mailsTo, pass } = await start();
   await using _ = world;

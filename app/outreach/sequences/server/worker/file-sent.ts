@@ -62,17 +62,25 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
   app.broadcast({ type: 'mail_changed' });
 }
 
-/** Once nothing waits for a person they are in the sequence no more; gives them, with the steps that there were. */
+/** Whether a row is a step that its person has yet to get. */
+export const isAhead = (row: ScheduledEmail): boolean =>
+  Boolean(row.sequenceId) && hasStatus(row, ['pending', 'paused', 'processing', 'handed']);
+
+/**
+ * Once nothing waits for a person they are in the sequence no more, but in another one that goes on, such as an event's; gives
+ * them, with the steps that there were.
+ */
 export async function leaveWhenDone(
   { store }: App,
   { contactId = '', sequenceId }: ScheduledEmail,
 ): Promise<{ contact: Contact; steps: ScheduledEmail[] } | undefined> {
   if (!sequenceId) return undefined;
-  const steps = await store.find('scheduled_email', { contactId, sequenceId });
+  const all = await store.find('scheduled_email', { contactId });
+  const steps = all.filter((step) => step.sequenceId === sequenceId);
   const contact = store.get('contact', contactId);
-  if (contact?.currentSequence !== sequenceId || steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing', 'handed'])))
-    return undefined;
-  await store.patch('contact', contactId, outOfSequence(contact) ?? {}, { actor: 'system' });
+  if (contact?.currentSequence !== sequenceId || steps.some(isAhead)) return undefined;
+  const next = all.find(isAhead)?.sequenceId;
+  await store.patch('contact', contactId, { ...outOfSequence(contact), ...(next && { currentSequence: next }) }, { actor: 'system' });
   return { contact, steps };
 }
 
