@@ -226,7 +226,10 @@ function tickRow([contact, checked]: readonly [Contact, boolean]): Html {
 
 function ofCompany({ id, outreachPeople }: CardContext): Html {
   if (!outreachPeople) return unread('The contacts', section);
-  if (!outreachPeople.length) return empty({ text: 'Nobody to reach out to yet.' });
+  if (!outreachPeople.length) {
+    const add = button({ label: 'Add a contact', small: true, press: call('_entityAddContact', 'company', id) });
+    return empty({ text: 'Nobody to reach out to yet.', action: add });
+  }
   [_lastCompanyContacts, lastCompanyId] = [outreachPeople, id];
   for (const ticked of selectedContactEmails)
     if (!outreachPeople.some(({ email }) => email === ticked)) selectedContactEmails.delete(ticked);

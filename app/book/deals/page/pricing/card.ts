@@ -54,7 +54,7 @@ function dealCard(id: string, pm: DealMetrics): Html {
     const [product] = pm.products;
     const lead = product && button({ label: `Open ${product.name}`, small: true, press: call('_entityOpenLinked', 'product', product.id) });
     return empty({
-      text: product ? 'Its products have no metrics yet.' : 'The deal names none of your products yet.',
+      text: product ? 'Its products have no metrics yet.' : 'The deal names none of your products yet: choose one under Details.',
       ...(lead && { action: lead }),
     });
   }

@@ -2,11 +2,12 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { chip, empty, icon, row } from '#core/page/kit.ts';
+import { button, chip, empty, icon, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
-import { registerSection } from '#core/page/sections.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import { roomOf } from '#team/sharing/shared/room-view.ts';
@@ -156,6 +157,19 @@ export function _ehOpen(id: string): void {
   fillPane();
 }
 
+/** Where there is no mail yet, the way to the first: somebody to write to, or a mail to them. */
+function noMail({ type, id, record, emailContactCount }: CardContext): Html {
+  const isPerson = type === 'contact' || type === 'lead';
+  const to = isPerson && firstText(record, 'email');
+  const write = type === 'lead' ? call('_zvLeadEmail', id) : call('_mailCompose', { mode: 'new', to: to || '' });
+  const add = type === 'company' && !emailContactCount && call('_entityAddContact', type, id);
+  return empty({
+    text: isPerson ? 'No mail with them yet.' : 'No mail with these people yet.',
+    ...(to && { action: button({ label: 'Write an email', small: true, press: write }) }),
+    ...(add && { text: 'Nobody to write to yet.', action: button({ label: 'Add a contact', small: true, press: add }) }),
+  });
+}
+
 registerSection({
   type: 'email_history',
   label: 'Mail',
@@ -180,13 +194,14 @@ registerSection({
   count: ({ emails, emailTotal }) => emailTotal || emails?.length || undefined,
   headerActions: ({ emails, trk }) =>
     emails?.length ? html`${on._trackCountPills(trk, 'soc')}<span id="ehViews" class="row">${viewChips()}</span>` : '',
-  renderEntity({ emails, emailTotal = 0, mailPhotos = {}, ...context }) {
+  renderEntity(context) {
+    const { emails, emailTotal = 0, mailPhotos = {} } = context;
     const room = context.mode === 'room' && roomOf(context);
     if (room) return sharedColumns(room);
     if (!emails) return unread('Mail', 'email_history');
     hold({ emails, photos: mailPhotos });
     cut = emailTotal > emails.length ? `The latest ${emails.length} of ${counted(emailTotal, 'email')}. The inbox has the older ones.` : '';
-    return emails.length ? html`<div id="ehViewer">${viewerHtml()}</div>` : empty({ text: 'No mail with these people yet.' });
+    return emails.length ? html`<div id="ehViewer">${viewerHtml()}</div>` : noMail(context);
   },
   renderRoom(context) {
     const room = roomOf(context);
