@@ -51,7 +51,11 @@ function removeChips(): void {
 async function fill(chip: HTMLElement): Promise<void> {
   const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
   const answer = await ask(recordReach, { type, id });
-  if (!answer.ok) return;
+  if (!answer.ok) {
+    // The words that it waits with would say that the record is shared.
+    if (!known.has(`${type}|${id}`)) chip.textContent = '⇄ Who has it could not be read';
+    return;
+  }
   if (!answer.paired) return removeChips();
   _rsEnabled = true;
   const words = wordsOf(answer);

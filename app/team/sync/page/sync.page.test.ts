@@ -29,6 +29,8 @@ test('a chip names whom a record reaches, three of them at most', async () => {
   expect(await chipFor({ labels: ['Ann', 'Ben', 'Cy', 'Dee'] })).toBe('⇄ Shared with Ann, Ben, Cy +1');
   expect(await chipFor({ labels: [] })).toBe('⇄ Shared with nobody yet');
   expect(await chipFor({ labels: ['Ann', 'Ben', 'Cy'], sharedBy: { label: 'Ann' } })).toBe('⇄ From Ann · with Ben, Cy');
+  // A read that fails does not leave it saying "Shared with …".
+  expect(await chipFor({ ok: false, error: 'The database is locked.' })).toBe('⇄ Who has it could not be read');
 });
 
 test('who may get a record is asked at once, also while the network hangs; who has joined since is added', async () => {

@@ -158,11 +158,12 @@ export function _ehOpen(id: string): void {
 }
 
 /** Where there is no mail yet, the way to the first: somebody to write to, or a mail to them. */
-function noMail({ type, id, record, emailContactCount }: CardContext): Html {
+function noMail(context: CardContext): Html {
+  const { type, id, record, emailContactCount } = context;
   const isPerson = type === 'contact' || type === 'lead';
   const to = isPerson && firstText(record, 'email');
   const write = type === 'lead' ? call('_zvLeadEmail', id) : call('_mailCompose', { mode: 'new', to: to || '' });
-  const add = type === 'company' && !emailContactCount && call('_entityAddContact', type, id);
+  const add = type === 'company' && !emailContactCount && !on._isMirror(context) && call('_entityAddContact', type, id);
   return empty({
     text: isPerson ? 'No mail with them yet.' : 'No mail with these people yet.',
     ...(to && { action: button({ label: 'Write an email', small: true, press: write }) }),
