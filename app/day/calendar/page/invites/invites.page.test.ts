@@ -109,6 +109,13 @@ test('the window says when the time is taken already', async () => {
   delete served.answers['GET /api/activities'];
 });
 
+test('a calendar that could not be asked is not called unconnected', async () => {
+  const failed = { ok: false, error: 'The database is locked.' };
+  Object.assign(served.answers, { '/api/gcal/status': failed, '/api/email/send-ready': failed });
+  await on._zvInviteNew({ subject: 'Prices' });
+  await vi.waitFor(() => expect(byId('zvInvHow').textContent).toMatch(/^What can send this could not be read\./));
+});
+
 test('beside an Outlook, Google sends no invitation: the mailbox does', async () => {
   served.answers['/api/gcal/status'] = { ok: true, connected: true, invites: false, email: 'me@gmail.com' };
   await on._zvInviteNew({ subject: 'Prices', guests: ['a@x.example'] });

@@ -143,6 +143,8 @@ function drawHow(how: string, label: string): void {
   drawInto('zvInvSend', html`${label}`);
 }
 
+const byHand = 'The invite opens in your calendar app with the guests filled in: press Send there.';
+
 /** Says how the guests will get the invitation. */
 export function _zvInviteHow(): void {
   const { google, mail, besideGoogle } = state;
@@ -158,9 +160,8 @@ export function _zvInviteHow(): void {
     const how = `zovira emails the guests the invitation${from}, with the calendar file attached.`;
     return drawHow(besideGoogle ? how : how + better, 'Send invite');
   }
-  const instead = 'The invite opens in your calendar app with the guests filled in: press Send there.';
   const why = `${connect} and no mailbox is set up to send from, so zovira cannot send this itself.`;
-  drawHow(`${why} ${instead} Connect either one in Settings, Integrations.`, 'Make invite');
+  drawHow(`${why} ${byHand} Connect either one in Settings, Integrations.`, 'Make invite');
 }
 
 async function chooseWay(of: State): Promise<void> {
@@ -175,7 +176,10 @@ async function chooseWay(of: State): Promise<void> {
   of.besideGoogle = google.ok && google.connected;
   _zvInviteHow();
   const mail = await ask(sendReady, {});
-  if (!isOpen(of) || !('ready' in mail) || !mail.ready) return;
+  if (!isOpen(of)) return;
+  const isReady = 'ready' in mail && mail.ready;
+  if (!isReady && !(google.ok && 'ready' in mail)) return drawHow(`What can send this could not be read. ${byHand}`, 'Make invite');
+  if (!isReady) return;
   of.mail = { from: mail.from };
   _zvInviteHow();
 }

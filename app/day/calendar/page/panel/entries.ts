@@ -48,6 +48,8 @@ interface State {
   openOnly: boolean;
   /** Why the user's own activities could not be read. */
   failure: string;
+  /** Why the subscribed calendars could not be read; what was known of them stays. */
+  feedFailure: string;
 }
 export const _actState: State = {
   view: 'month',
@@ -59,6 +61,7 @@ export const _actState: State = {
   hidden: new Set(),
   openOnly: false,
   failure: '',
+  feedFailure: '',
 };
 
 export const ownSource: ShownFeed = { id: 'activities', name: 'My activities', color: '#7b6dff', error: '' };

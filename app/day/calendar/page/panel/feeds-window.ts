@@ -22,12 +22,19 @@ function feedRow({ id, name, color, error }: ShownFeed): Html {
   });
 }
 
+/** None are told only where they were read. */
+function noFeeds(): Html {
+  const { isReading, feedFailure } = _actState;
+  if (feedFailure) return empty({ text: 'Your calendars could not be read.', alert: true });
+  return empty({ text: isReading ? 'Your calendars are still being read.' : 'No calendar is synced yet.' });
+}
+
 export function _actOpenFeeds(): void {
   const feeds = _actState.feeds.filter(({ isOwn }) => !isOwn);
   openWindow({
     title: 'Synced calendars',
     body: [
-      feeds.length ? html`${feeds.map(feedRow)}` : empty({ text: 'No calendar is synced yet.' }),
+      feeds.length ? html`${feeds.map(feedRow)}` : noFeeds(),
       field({ label: 'Name', more: { id: 'actFeedName', placeholder: 'Work', autofocus: true } }),
       field({
         label: 'Address',

@@ -72,6 +72,18 @@ test('activities that could not be read are not counted as none, and the month k
   expect([texts('#actLegend .num'), texts('#actPeriodLabel')]).toEqual([[], ['January 2026']]);
 });
 
+test('synced calendars that could not be read keep their events, and are not called none', async () => {
+  answers['GET /api/calendar/feeds'] = { ok: false, error: 'The database is locked.' };
+  await on.loadActivitiesPanel();
+  expect([control('#actLegend').textContent, chips(24)]).toEqual([
+    expect.stringMatching(/Work.*Your calendars could not be read/),
+    ['Holiday', 'Wrap'],
+  ]);
+  on._actState.feeds = [];
+  on._actOpenFeeds();
+  expect(control('dialog[open]').textContent).not.toContain('No calendar is synced yet');
+});
+
 test('while a slow calendar is read the others stay, and the page says so', async () => {
   const read = Promise.withResolvers<unknown>();
   const all = answers['GET /api/calendar/feeds'];

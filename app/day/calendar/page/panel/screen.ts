@@ -146,7 +146,12 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   const isSame = lastGiven.from === days.from && lastGiven.to === days.to;
   const meanwhile = setTimeout(take, patienceMs, isSame ? lastGiven.events : [], true);
   const show = (calendars: Awaited<typeof others>): boolean => {
-    const { feeds, events } = calendars.ok ? calendars : { feeds: [], events: [] };
+    if (asked === days) _actState.feedFailure = calendars.ok ? '' : calendars.error;
+    if (!calendars.ok) {
+      take(isSame ? lastGiven.events : []);
+      return false;
+    }
+    const { feeds, events } = calendars;
     const isReading = feeds.some((feed) => feed.isReading);
     if (asked === days) _actState.feeds = feeds;
     lastGiven = { ...days, events };

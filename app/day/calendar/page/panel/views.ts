@@ -1,7 +1,7 @@
 import { drawInto, rewriteInto, show } from '#core/page/form-lines.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, row, partHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { fillRows, lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
@@ -166,13 +166,17 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 }
 
 export function _actRenderLegend(): void {
-  const { feeds, isReading, view, failure } = _actState;
+  const { feeds, isReading, view, failure, feedFailure } = _actState;
   const items = [ownSource, ...feeds].map(legendItem);
   // Around its month, the grid also shows days of the months beside it.
   const shown = view === 'list' ? entriesOfMonth() : _actVisible();
+  const unread =
+    !failure &&
+    feedFailure &&
+    html`<span class="late" role="alert">Your calendars could not be read</span>${tryAgain(call('loadActivitiesPanel', true))}`;
   const count = !failure && html`<span class="num muted">${counted(shown.length, 'event')}</span>`;
   rewriteInto(
     'actLegend',
-    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span>${count}`,
+    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}${unread}<span class="grow"></span>${count}`,
   );
 }
