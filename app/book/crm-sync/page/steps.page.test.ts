@@ -29,6 +29,12 @@ test('a decided conflict reads in the words of the record page, and says whose v
   expect(place.querySelector('.late')?.textContent).toBe(troubles[0]);
 });
 
+test('a state that could not be read is not told as an empty queue, and can be read again', () => {
+  const place = document.createElement('div');
+  place.innerHTML = drawWizard({ ...freshWizard(), err: 'The database is locked.' }).text;
+  expect(place.textContent).toMatch(/The database is locked\.\s*Try again$/);
+});
+
 test('a CRM that is out of reach is told of once on any page, until it is back', () => {
   const notice = (): string | undefined => document.querySelector('#crmReach-HubSpot:not(.out)')?.textContent.replace(/\s+/g, ' ').trim();
   const reach = (trouble: string): void => on.onEvent({ type: 'crm_reach', system: 'HubSpot', trouble });

@@ -1,6 +1,6 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, pill, progress, row, sectionHead, select, waitingRows } from '#core/page/kit.ts';
+import { button, checkbox, field, pill, progress, row, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
@@ -59,15 +59,21 @@ function conflictLine({ ztype, zid, field, ours, theirs, kept }: Conflict): Html
 }
 
 function pickStep(wizard: Wizard): Html {
-  const { known = [], outbox: { pending = 0, failed, sent } = {}, conflicts = [], troubles = [] } = wizard.status ?? {};
+  const pick = html`<p>Pick the system to bring over, or to keep in step with zovira. Nothing changes until step 3.</p>`;
+  // Why it could not be read stands above.
+  if (!wizard.status)
+    return wizard.err
+      ? acts(tryAgain(call('_zvSyncWizard')))
+      : html`${pick}<div class="wide">${waitingRows({ rows: 3, marks: false })}</div>`;
+  const { known, outbox: { pending = 0, failed, sent } = {}, conflicts = [], troubles = [] } = wizard.status;
   const queue = [
     `Queue: ${grouped(pending)} waiting to go out`,
     failed && `${grouped(failed)} failed`,
     sent && `${grouped(sent)} sent`,
     conflicts.length && `${counted(conflicts.length, 'conflict')} decided`,
   ];
-  return html`<p>Pick the system to bring over, or to keep in step with zovira. Nothing changes until step 3.</p>
-    <div class="wide">${wizard.status || wizard.err ? known.map((system) => systemRow(system, wizard)) : waitingRows({ rows: 3, marks: false })}</div>
+  return html`${pick}
+    <div class="wide">${known.map((system) => systemRow(system, wizard))}</div>
     <p class="muted">${queue.filter(Boolean).join(' · ')}</p>
     ${troubles.length > 0 && html`<ul class="sync-lines">${troubles.map((trouble) => html`<li class="late">${trouble}</li>`)}</ul>`}
     <ul class="sync-lines muted">${conflicts.slice(0, 5).map(conflictLine)}</ul>`;
