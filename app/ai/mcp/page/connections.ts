@@ -103,7 +103,7 @@ async function load(isOpened = false): Promise<void> {
   });
   const focusAgain = mount.contains(document.activeElement) ? rememberFocus() : undefined;
   if (!isOpened) mount.replaceChildren();
-  rewrite(mount, answer.ok ? cards(answer) : card({ title: 'Connections', body: failure }));
+  rewrite(mount, answer.ok ? cards(answer) : failure);
   focusAgain?.(mount);
   await cdRow();
 }

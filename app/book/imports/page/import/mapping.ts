@@ -62,7 +62,7 @@ function drawMapping(): void {
 /** The sheet that the columns stand on, with whatever rows there are. */
 export function sheet(rows: readonly Html[]): Html {
   return html`<table>
-    <colgroup><col style="width:24px" /><col style="width:18%" /><col /><col /><col style="width:34px" /><col style="width:32%" /></colgroup>
+    <colgroup><col style="width:24px" /><col style="width:22%" /><col /><col /><col style="width:34px" /><col style="width:32%" /></colgroup>
     <thead><tr><td class="c0 rest"></td><th>Source (your file)</th><th>Row 1</th><th>Row 2</th><td class="rest"></td><th>Destination</th></tr></thead>
     <tbody>${rows}</tbody>
   </table>`;

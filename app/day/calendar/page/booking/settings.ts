@@ -4,7 +4,7 @@ import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { button, card, empty, field, iconButton, sectionHead, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import {
   bookingConfig,
@@ -55,7 +55,7 @@ export async function _bkSettingsLoad(): Promise<void> {
   const answer = await ask(bookingConfig, {});
   if (!answer.ok) {
     const why = `Could not load booking settings${answer.error ? `: ${answer.error}` : ''}`;
-    return drawInto('bkSettings', html`<p class="late">${why}</p>`);
+    return drawInto('bkSettings', empty({ text: why, action: tryAgain(call('_bkSettingsLoad')), alert: true }));
   }
   const { booking, page, openSlots, nextSlots, sweep } = answer;
   _bkS = { bk: { ...booking, windows: booking.windows ?? [] }, page, openSlots, nextSlots, sweep };
@@ -103,7 +103,7 @@ function draw(): void {
   drawInto(
     'bkSettings',
     html`${stateLine(_bkS)}${sweepLine(_bkS)}
-      <h3 class="strong">When people may book</h3>
+      ${sectionHead({ title: 'When people may book' })}
       ${bk.windows.length ? bk.windows.map(windowRow) : empty({ text: 'No hours yet: nobody can book.' })}
       ${button({ label: 'Add hours', icon: 'plus', small: true, press: call('_bkAddWin') })}
       ${select({ label: 'Length', value: bk.slotMin, choices: lengths, more: { id: 'bkSlotMin' } })}

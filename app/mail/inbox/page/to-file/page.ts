@@ -125,7 +125,7 @@ function headHtml(): Html {
   ];
   const back = { class: 'btn small zvTF-back', title: 'The list of mail to file' };
   return html`<header class="zvF-h"><h2 class="zvF-t">To file</h2><span class="zvF-n num">${counts.filter(Boolean).join(' · ')}</span>
-    <span class="zvF-sub cut grow">Mail zovira could not match. Pick an account for each company once; with Remember on, its next email files itself.</span>
+    <span class="zvF-sub grow">Mail zovira could not match. Pick an account for each company once; with Remember on, its next email files itself.</span>
     ${state.reading && button({ label: '← Back to To file', small: true, press: call('_zvToFileBack'), more: back })}</header>`;
 }
 
