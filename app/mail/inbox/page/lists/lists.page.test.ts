@@ -743,7 +743,7 @@ test('what a sync brought stands for a moment, and why no mail comes until it is
   answers['/api/inbox/sync'] = { ok: true, added: 3, skipped: 2 };
   for (const [mailTrouble, left] of [
     [{}, ''],
-    [{ 'me@quill.example': 'The password was refused.' }, 'me@quill.example: The password was refused.'],
+    [{ 'me@quill.example': 'The password was refused.' }, 'me@quill.example: The password was refused. Mail settings'],
   ] as const) {
     sayTrouble({ gmailEmail: 'me@quill.example', mailTrouble });
     await on._inboxSync();

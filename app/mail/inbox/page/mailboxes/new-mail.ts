@@ -93,9 +93,12 @@ function sayOfSync(text: string, tone = ''): void {
   if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone || 'muted'}` });
 }
 
+const toMailSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'email' });
+
 /** Why no mail comes, such as a password that was changed, stands in the inbox of every window until it is mended. */
 export function sayTrouble({ mailTrouble = {} }: Config): void {
-  const trouble = Object.entries(mailTrouble).map(([account, reason]) => html`<p class="late">${account}: ${reason}</p>`);
+  const settings = html`<button type="button" class="text-link" onclick="${toMailSettings}">Mail settings</button>`;
+  const trouble = Object.entries(mailTrouble).map(([account, reason]) => html`<p class="late">${account}: ${reason} ${settings}</p>`);
   const place = document.getElementById('inbTrouble');
   if (place && (trouble.length || !place.hidden)) {
     rewrite(place, html`${trouble}`);
@@ -122,10 +125,17 @@ function tellRefused(refused: readonly string[] = []): void {
   for (const account of refused) {
     if (toldRefused.has(account)) continue;
     toldRefused.add(account);
-    const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'email' });
     const title = `The mail of ${account} can’t be read`;
     const msg = 'That won’t mend itself. The settings say why, and what helps.';
-    showToast({ id: refusedId(account), kind: 'error', title, msg, persistent: true, actionLabel: 'Mail settings', onclickJs: toSettings });
+    showToast({
+      id: refusedId(account),
+      kind: 'error',
+      title,
+      msg,
+      persistent: true,
+      actionLabel: 'Mail settings',
+      onclickJs: toMailSettings,
+    });
   }
 }
 
