@@ -88,12 +88,19 @@ async function tellOfReading(app: App, zone: Zone): Promise<void> {
   }
 }
 
+/** Nobody acts when a zone is about to expire: its latest reader is meant, else the first person whom the page is for. */
+function readerOf(app: App, zone: Zone): string | undefined {
+  const latestFirst = Object.entries(zone.viewLog ?? {}).toSorted(([, a], [, b]) => b.localeCompare(a));
+  const refs = [...latestFirst.map(([ref]) => ref), ...Object.keys(zone.content?.viewers ?? {})];
+  return refs.find((ref) => viewerOf(zone, ref) && !_roomInternalView(zone, app.loadConfig(), { kind: 'view', at: '', ref }));
+}
+
 async function tellOfExpiry(app: App, zone: Zone): Promise<void> {
   const left = daysOpen(zone, app.now());
   const days = left >= 0 && left <= watchedDays ? left : undefined;
   if (days === zone.toldDays) return;
   await app.store.patch('prospect_room', zone.id, { toldDays: days }, { actor: 'system' });
-  if (days !== undefined) await raise(app, zone, 'zone.expiring', {}, { days, daysBefore: zone.toldDays });
+  if (days !== undefined) await raise(app, zone, 'zone.expiring', { ref: readerOf(app, zone) }, { days, daysBefore: zone.toldDays });
 }
 
 /** What grows with time is told with its value before, so that a rule fires once, as its mark is passed. */

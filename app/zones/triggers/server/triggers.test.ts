@@ -38,6 +38,30 @@ test('every zone recipe makes its task, once, and a teammate’s visit makes non
   expect(fired()).toEqual(RECIPES.map(({ id }) => id).sort());
 });
 
+test('an account’s zone that is about to expire names its latest reader to the rules', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const action = { type: 'flag_hot' } as const;
+  await app.store.put('automation', { id: 'r', name: 'Ask them', enabled: true, trigger: { type: 'zone.expiring' }, actions: [action] });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  const people = ['ann', 'dana', 'ben'].map((name) => ({
+    id: name,
+    firstName: name,
+    email: `${name}@marsvik.example`,
+    companyId: 'Comp-1',
+  }));
+  for (const person of people) await app.store.put('contact', person);
+  const viewers = Object.fromEntries(people.map(({ id, email }) => [id, { name: id, email, ...(id === 'ben' && { kind: 'team' }) }]));
+  const [viewLog, expiresAt] = [
+    { ben: '2026-03-04', dana: '2026-03-03', ann: '2026-03-02' },
+    new Date(Date.now() + 5 * 86_400_000).toISOString(),
+  ];
+  const page = { roomToken: 't', published: true, expiresAt, viewLog, content: { viewers } };
+  await app.store.put('prospect_room', { id: 'z', entityType: 'company', entityId: 'Comp-1', ...page });
+  await watchZones(app);
+  expect(people.filter(({ id }) => app.store.get('contact', id)?.hot).map(({ id }) => id)).toEqual(['dana']);
+});
+
 test('on a page on homes a star and a wish to see one reach the rules, for the buyer who gave them', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
