@@ -18,7 +18,7 @@ import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
-import { doneByOther, ownTasks } from '#team/sync/server/door.ts';
+import { doneByOther, ownTasks, recordSync } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { isWithin, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
@@ -192,7 +192,9 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
     return { ok: true };
   }
   const activity = sent.action === 'complete' ? await complete(app, known) : await store.patch('activity', known.id, edits(sent, known));
-  return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
+  if (!activity) return refuse(404, 'This activity is not there any more.');
+  const missedBy = sent.updates?.assignee ? app.use(recordSync).missedBy(activity) : '';
+  return { ok: true, activity, ...(missedBy && { missedBy }) };
 }
 
 /** A task that stood on records of a deleted type alone goes with them. Meetings, and what is about others too, only leave them. */

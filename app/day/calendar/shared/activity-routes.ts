@@ -48,6 +48,8 @@ export interface Stored extends Done {
   activity: Activity;
   /** It was added to this meeting of today, which was on the books already; no other was made. */
   foldedInto?: unknown;
+  /** The colleague whom it was given to and whom it doesn't reach, as they don't have its account. */
+  missedBy?: string;
 }
 // One address takes these; `action` tells them apart.
 export const createActivity: Route<{ action: 'create'; activity: Partial<Activity> }, Stored> = route('POST', '/api/activities');

@@ -24,6 +24,7 @@ import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrolStagger, gapFrom } from '#outreach/sequences/shared/plan.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { actionsOf, DEFAULT_STAGE, DEFAULT_TASK_SUBJECT, type Action } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { draftFollowup } from './drafts.ts';
@@ -68,12 +69,13 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   const { app, type, rec, event, rule } = firing;
   const task = taskOf(wanted, firing);
   const more = { ruleEvent: event, ruleName: rule.name, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
-  await app.store.put(
+  const added = await app.store.put(
     'activity',
     { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more },
     bySystem,
   );
-  return `task added: ${task.subject}${phrase(' for ', assignee)}`;
+  const isMissed = app.use(recordSync).missedBy(added) !== '';
+  return `task added: ${task.subject}${phrase(' for ', assignee)}${isMissed ? ', whom it does not reach: the account is not shared with them' : ''}`;
 };
 
 const asksForNoMore = ({ action, table, record, previous }: Write): boolean =>

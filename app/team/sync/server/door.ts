@@ -156,6 +156,8 @@ export interface RecordSync {
   MAIL: readonly TableName[];
   /** Nobody for what is its maker's alone, such as what is still to be done. */
   audOf(type: string, record: AnyRecord): Audience;
+  /** The colleague who was given a task that never reaches them, for they don't have what it is about; empty for any other task. */
+  missedBy(task: object): string;
   sideOk(type: string, record: AnyRecord, sideOf?: SideOf): boolean;
   clockGet(type: string, id: string): Clock | null;
   fieldOk(field: string, value: unknown): boolean;

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { teamStops } from '#outreach/sequences/server/door.ts';
@@ -15,7 +16,7 @@ import { isTakingIn } from './records/apply.ts';
 import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
 import { moveClocks } from './records/new-names.ts';
-import { _rsAudOf, isStillOwn } from './records/audience.ts';
+import { _rsAudOf, isStillOwn, missedBy } from './records/audience.ts';
 import { _rsClockGet } from './records/clocks.ts';
 import { _rsLinkHook } from './records/links.ts';
 import { _rsFromWrite } from './records/outgoing.ts';
@@ -52,6 +53,7 @@ function makeRecordSync(app: App): RecordSync {
     syncableTypes: () => _rsSyncableTypes(app),
     MAIL: _RS_MAIL,
     audOf: (type, record) => (isStillOwn(type, record) ? undefined : _rsAudOf(app, type, record, use(_rsCfg)())),
+    missedBy: (task) => missedBy(app, task as AnyRecord, use(_rsCfg)()),
     sideOk: (type, record, sideOf) => _rsSideOk(app, type, record, sideOf),
     clockGet: (type, id) => _rsClockGet(app, type, id),
     forOthers: (type, record) => forOthers(app, type, record),

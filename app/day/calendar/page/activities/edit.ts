@@ -116,9 +116,13 @@ export async function _activityEditSave(id: string): Promise<void> {
   const before = _activitiesCache[id];
   const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
   if (!answer.ok) return say(answer.error || 'Save failed', true);
-  const { activity } = answer;
+  const { activity, missedBy } = answer;
   _activitiesCache[id] = activity;
   on.showToast(savedToast('Activity updated', activity, before?.meetingStart));
+  if (missedBy) {
+    const msg = `${missedBy} doesn’t have its account. Share that with them first, or tell them yourself.`;
+    on.showToast({ kind: 'warning', title: `The task does not reach ${missedBy}`, msg, persistent: true });
+  }
   void _activityDetailModal(id);
   await on._zvCardRefresh(['activities', 'notes']);
 }

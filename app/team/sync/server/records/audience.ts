@@ -143,6 +143,12 @@ export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSy
   return isOwnTask(type, record) ? both(hadBy(app, type, record, view), othersOfTask(app, record)) : _rsAudOf(app, type, record, view);
 }
 
+/** The colleague who was given a task that never reaches them, for they don't have what it is about; empty for any other task. */
+export function missedBy(app: App, task: AnyRecord, view: RecSyncView): string {
+  const isGiven = isOwnTask('activity', task) && app.use(teammates).installsNamed(task['assignee']).length > 0;
+  return isGiven && !leavesFor(app, 'activity', task, view) ? String(task['assignee']).trim() : '';
+}
+
 /** Whom a change that waits goes to by now: what it is about may be kept to oneself, of the user's own life, or for fewer people since. */
 export function reachedNow(app: App, change: RecordChange): Audience {
   const record = change.k === 'rec' ? (app.store.get(tableName(change.type), change.rid) as AnyRecord | null) : null;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
-import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { activityList, settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 test('a task that is given to a colleague by name stands on their list alone, and what they do with it is known to who gave it', async () => {
@@ -49,4 +49,17 @@ test('a task that is given to a colleague by name stands on their list alone, an
   await ben.store.patch('activity', 'Act-1', { assignee: 'Cal' });
   await everyone();
   expect(statuses()).toEqual([undefined, 'open', 'open']);
+});
+
+test('who gives a task to a colleague without its account hears that it never reaches them', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cal@quill.example']);
+  const [ann, ben, cal] = team.installs as readonly TestApp[] as [TestApp, TestApp, TestApp];
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', shareWith: [ann.loadConfig().installId!] });
+  await ben.store.put('activity', { id: 'Act-1', activityType: 'task', status: 'open', subject: 'Call them', companyId: 'Comp-1' });
+  const give = async (assignee: string): Promise<object> =>
+    ben.api(updateActivity, { action: 'update', activityId: 'Act-1', updates: { assignee } });
+  expect(await give('Cal')).toMatchObject({ ok: true, missedBy: 'Cal' });
+  await exchange(ann, ben, cal);
+  expect(cal.store.get('activity', 'Act-1')).toBeNull();
+  for (const reached of ['Ann', 'Ben', 'Somebody', '']) expect(await give(reached)).not.toHaveProperty('missedBy');
 });
