@@ -43,6 +43,14 @@ function cityAbroad(pieces: string[][], isStreet: boolean): string {
   return ((isStreet ? named.at(-1) : named[0])?.join(' ') ?? '').replace(/(?<=\p{Ll}) [A-Z]{2,3}$/u, '');
 }
 
+const startsWithHouse = (text: string): boolean => /^\s*\d{1,4}\p{L}?\s+\p{L}/u.test(text);
+
+/** What stands alone behind a street, as in "350 Fifth Avenue, New York 10118", is the city where one is called like a state. */
+function besideStreet(name: string, state: string): Location {
+  if (/^washington$/i.test(name)) return { city: name, state: 'DC' };
+  return { city: /^new york$/i.test(name) ? name : '', state };
+}
+
 /** The city and state in an address, which begins with a street or a house; undefined when it names none. */
 export function _geoParseLoc(text: string, isAddress = true): Location | undefined {
   const pieces = text.split(between).map((piece) => wordsOf(piece.trim().replace(/^greater\s+/i, '')));
@@ -55,6 +63,7 @@ export function _geoParseLoc(text: string, isAddress = true): Location | undefin
   for (let at = filled.length - 1; at >= 0; at--) {
     const found = stateIn(filled[at]!, at === filled.length - 1);
     if (!found) continue;
+    if (at === 1 && !found.before.length && startsWithHouse(text)) return besideStreet(filled[at]!.join(' '), found.state);
     const before = found.before.length ? found.before : (filled[at - 1] ?? []);
     return { city: before.join(' '), state: found.state };
   }
