@@ -217,6 +217,14 @@ test('what is said of an address holds after a merge, unless the person has anot
   }
 });
 
+test('a merge notes the amount and the day that the other deal had as people read them', async () => {
+  await put('opportunity', { id: 'Op-stays', name: 'Cold room', amount: 12_500, closeDate: '2031-03-05' });
+  await put('opportunity', { id: 'Op-goes', name: 'Cold room', amount: 13_000, closeDate: '2031-04-02' });
+  await app.api(dupesMerge, { type: 'opportunity', keepId: 'Op-stays', mergeIds: ['Op-goes'] });
+  const [note] = await app.store.find('note', { entityId: 'Op-stays', kind: 'merge' });
+  expect(note?.text).toMatch(/Amount: \$13,000\nClose date: 4\/2\/2031$/);
+});
+
 test('a note written where a record stood open while it was merged is on the one that stays', async () => {
   await put('company', { id: 'Comp-stays', companyName: 'Tolland' });
   await put('company', { id: 'Comp-goes', companyName: 'Tolland' });

@@ -5,11 +5,13 @@ import type { App } from '#core/server/app.ts';
 import type { Incoming, Write, WriteOptions } from '#core/server/store.ts';
 import { isTableName, tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
+import { fieldFormats, receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
+import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { fieldsOf, labelOf, SUPERSEDED } from '../../shared/columns.ts';
 import { isAccount } from '../../shared/entity-type.ts';
 import { displayName } from '../../shared/record-name.ts';
+import { fullMoney } from '../../shared/short-money.ts';
 import { copiesOf } from '../follow-names.ts';
 import { foldRecord, foldRow } from './fold.ts';
 import { makeReferenceScan, repointed, type Reference, type Repointing } from './references.ts';
@@ -98,7 +100,13 @@ async function foldInto({ store, use, gather }: App, type: Table, keepId: string
     Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
   if (isAccount(type)) fields['_mergedNames'] = namesAfterMerge(keeper, record);
   await store.patch(type, keepId, fields, byMerge);
-  return Object.entries(aside).map(([field, text]) => `${labelOf(field)}: ${text}`);
+  const asRead = (field: string, text: string): string => {
+    const kind = use(fieldFormats).valueKind(type, field);
+    if (kind === 'currency' && Number(text)) return fullMoney(Number(text));
+    // A note is read in other years too.
+    return kind === 'date' && _cfDayOf(text) ? shownForm(_cfDayOf(text)) : text;
+  };
+  return Object.entries(aside).map(([field, text]) => `${labelOf(field)}: ${asRead(field, text)}`);
 }
 
 /** A company may be named by the ids it had before. Some imports left a domain there, which names other things too. */
