@@ -414,3 +414,26 @@ test('the folder of an account is shown where somebody renamed it by hand', asyn
   renameSync(folder, `${folder} (old)`);
   await expect.poll(() => recordFolder(app, owner)).toBe(`${folder} (old)`);
 });
+
+test('a new file goes to the folder that somebody renamed by hand, but never among another account’s', async () => {
+  const folderOf = (id: string): string => dirname(placeOf(id)).split('/').at(-2)!;
+  const fileFor = (entityId: string, name: string): Promise<string> => upload({ entityType: 'company', entityId }, name, name);
+  for (const [id, companyName] of [
+    ['co-11', 'Elm Dairy'],
+    ['co-12', 'Oak Dairy'],
+  ] as const)
+    await app.store.put('company', { id, companyName });
+  await app.store.put('contact', { id: 'ct-11', firstName: 'Ida', companyId: 'co-11', company: 'Elm Dairy' });
+  const first = await fileFor('co-11', 'Terms of elm.txt');
+  const folder = home(dirname(dirname(placeOf(first))));
+  renameSync(folder, `${folder} (VIP)`);
+  await expect.poll(() => recordFolder(app, { entityType: 'company', entityId: 'co-11' })).toMatch(/VIP/);
+  expect(folderOf(await fileFor('co-11', 'Offer for elm.txt'))).toBe('Elm Dairy (VIP)');
+  expect(folderOf(await upload({ entityType: 'contact', entityId: 'ct-11' }, 'Badge.txt', 'Ida'))).toBe('Elm Dairy (VIP)');
+
+  const plan = await fileFor('co-12', 'Plan of oak.txt');
+  renameSync(home(placeOf(plan)), join(`${folder} (VIP)`, 'Plan of oak.txt'));
+  rmSync(home(dirname(dirname(placeOf(plan)))), { recursive: true });
+  await expect.poll(() => recordFolder(app, { entityType: 'company', entityId: 'co-12' })).toMatch(/VIP/);
+  expect(folderOf(await fileFor('co-12', 'Offer for oak.txt'))).toBe('Oak Dairy');
+});

@@ -1,30 +1,54 @@
+import { existsSync } from 'node:fs';
 import { lstat, mkdir, open, realpath, rm, stat } from 'node:fs/promises';
-import { basename, extname, isAbsolute, join } from 'node:path';
+import { basename, extname, isAbsolute, join, relative, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { App } from '#core/server/app.ts';
 import { homeFolder } from '#core/server/home-folder.ts';
-import { insideFolder } from '#core/server/inside-folder.ts';
+import { insideFolder, liesIn } from '#core/server/inside-folder.ts';
 import { isTaken, moveAnew, sameBytes } from '#core/server/move-file.ts';
 import { Refusal, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
 import type { Document, NewDocument, Owner } from '../../shared/document.ts';
 import { _vaultFileTypeFolder, isMedia } from '../../shared/file-kind.ts';
 import type { DocumentFiling, Place } from '../door.ts';
 import { extractionQueue } from '../extraction/extraction.ts';
 import { vaultRoot } from '../vault/root.ts';
-import { _vaultHome, _vaultRoot, _vaultSafe } from '../vault/tree.ts';
+import { _vaultHome, _vaultRoot, _vaultSafe, recordOf } from '../vault/tree.ts';
 import { documentFolders, filesFolder, findFile, pathFields, pruneAbove, withSuffix } from './stored-file.ts';
 
-export async function _docPlace(app: App, { filename, mimeType, ...owner }: NewDocument, docId: string = newId('Doc-', 6)): Promise<Place> {
+/** The folder of an account's files: the one that somebody renamed by hand, as long as it holds nobody else's. */
+async function folderNow(app: App, owner: Owner): Promise<string> {
+  const { typeFolder, recName } = _vaultHome(app, owner);
+  const all = join(_vaultRoot(app), typeFolder);
+  if (!recName || existsSync(join(all, recName))) return recName;
+  const account = firstText(recordOf(app, owner) ?? {}, 'companyId') || owner.entityId;
+  const folders = new Set<string>();
+  for (const { id } of await app.store.find('document', { entityId: account })) {
+    const file = await findFile(app, id);
+    if (!(file instanceof Reply)) folders.add(liesIn(all, file.path) ? relative(all, file.path).split(sep)[0]! : '');
+  }
+  const [folder = ''] = folders;
+  if (folders.size !== 1 || !folder) return recName;
+  const filed = (await app.store.findLiteSoon('document', ['absPath', 'entityType', 'entityId'])) as Partial<Document>[];
+  const isOthers = ({ absPath = '', entityType = '', entityId = '' }: Partial<Document>): boolean =>
+    liesIn(join(all, folder), absPath) && _vaultHome(app, { entityType, entityId }).recName !== recName;
+  return filed.some(isOthers) ? recName : folder;
+}
+
+/** A new file's place, or that of the document `docId`, which moves to where its record's name leads. */
+export async function _docPlace(app: App, { filename, mimeType, ...owner }: NewDocument, docId?: string): Promise<Place> {
   await app.use(vaultRoot)._vaultEnsure();
   const safeName = _vaultSafe(filename) || 'file';
   const { typeFolder, recName } = _vaultHome(app, owner);
-  const docDir = join(_vaultRoot(app), typeFolder, recName, _vaultFileTypeFolder(safeName, mimeType));
+  const folder = docId ? recName : await folderNow(app, owner);
+  const docDir = join(_vaultRoot(app), typeFolder, folder, _vaultFileTypeFolder(safeName, mimeType));
   await mkdir(docDir, { recursive: true });
   const fullPath = join(docDir, safeName);
-  return { docId, safeName, docDir, fullPath, altPath: withSuffix(fullPath, docId.slice(-6)) };
+  const id = docId ?? newId('Doc-', 6);
+  return { docId: id, safeName, docDir, fullPath, altPath: withSuffix(fullPath, id.slice(-6)) };
 }
 
 /** Has a file put at the place's first free path; `put` must fail where one stands. */
