@@ -1,6 +1,7 @@
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { alignedMoney, fullMoney } from '#book/records/shared/short-money.ts';
+import { monthsIn } from '#book/records/shared/typed-number.ts';
 import { type Basis, MAX_MONTHS, type ProposalLine } from './proposal.ts';
 
 interface Worked {
@@ -58,7 +59,7 @@ export const cents = (amount: number): number => Math.round(Number((amount * 100
 const sum = <Item>(items: readonly Item[], of: (item: Item) => number): number => cents(items.reduce((total, item) => total + of(item), 0));
 
 export function termOf({ termMonths }: Pick<Terms, 'termMonths'>): number {
-  return Math.min(MAX_MONTHS, Math.max(0, Math.trunc(Number(termMonths)) || 0));
+  return Math.min(MAX_MONTHS, Math.max(0, Math.trunc(monthsIn(String(termMonths ?? '')) ?? 0)));
 }
 
 export const hasMonths = ({ months = 0 }: Pick<ProposalLine, 'months'>): boolean => months > 0;

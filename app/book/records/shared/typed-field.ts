@@ -1,15 +1,19 @@
 import { inOneWidth } from '#core/shared/searched.ts';
 import { readDay, type DayOrder } from './read-day.ts';
 import { guessFormat, isFieldFormat, readAmount, type DecimalMark, type FieldFormat } from './field-format.ts';
-import { amountInWords, countInWords } from './typed-number.ts';
+import { amountInWords, countInWords, monthsIn } from './typed-number.ts';
 
 /** The kinds of value that are read when they come in, whichever way, and never stored as they were typed. */
 export type ValueKind = FieldFormat | 'date';
+
+/** Of a deal: its quotes multiply by it. */
+const term = 'termMonths';
 
 /** By the type that a field is declared with, else by its name. */
 export function valueKindOf(field: string, declared = ''): ValueKind | undefined {
   if (isFieldFormat(declared) || declared === 'date') return declared;
   if (declared) return undefined;
+  if (field === term) return 'number';
   return /(?:^|[ _])date$/i.test(field) || /[a-z\d]Date$/.test(field) ? 'date' : guessFormat(field);
 }
 
@@ -64,6 +68,7 @@ export function readValue(field: string, kind: ValueKind, typed: string, { mark,
   const text = inOneWidth(typed).trim();
   if (!text) return '';
   if (kind === 'date') return readDate(text, order);
+  if (field === term) return monthsIn(text);
   if (kind === 'percent') return readAmount(text.replace(/%$/, ''), mark ?? '.');
   const amount = readAmount(text, mark);
   if (amount !== undefined || !estimate.test(field)) return amount;

@@ -25,6 +25,16 @@ export function countInWords(text: string): number | undefined {
   return others.length ? undefined : (readAmount(said) ?? readAmount(said, ','));
 }
 
+const years = /^(?:y|yrs?|years?|jahre?n?|ans?|años?|ann[oi]|jaar|år)$/iu;
+const months = /^(?:m|mos?|mths?|months?|monate?n?|mois|mes(?:es)?|mes[ei]|maanden?|måneder|månader)?$/iu;
+
+/** How many months `2 years`, `12 months` or `18` are; undefined for any other text. */
+export function monthsIn(text: string): number | undefined {
+  const [, figure = '', unit = ''] = /^(\d[\d.,]*)[\s-]*(\p{L}*)\.?$/u.exec(text.trim()) ?? [];
+  const count = readAmount(figure, '.');
+  return count === undefined ? undefined : years.test(unit) ? Math.round(12 * count) : months.test(unit) ? count : undefined;
+}
+
 /** A revenue as a whole number, also from words such as `over $100 million a year`. A text that names none for sure comes back. */
 export function _zvRevenueParse(value: unknown): number | string {
   const text = String(value ?? '');
