@@ -11,7 +11,7 @@ export function isFieldFormat(word: unknown): word is FieldFormat {
 export const formatWords: { readonly [Format in FieldFormat]: readonly string[] } = {
   currency: ['amount', 'revenue', 'price', 'cost', 'budget', 'salary', 'arr', 'mrr', 'acv', 'tcv', 'income', 'spend', 'turnover'],
   number: ['employees', 'headcount', 'quantity', 'qty', 'count', 'score', 'seats'],
-  percent: ['percent', 'percentage', 'pct'],
+  percent: ['percent', 'percentage', 'pct', 'probability'],
 };
 
 const wordsOf = (key: string): string[] =>

@@ -17,6 +17,8 @@ test.each<[string, string, unknown]>([
   ['companyRevenue', 'about $40 million a year', 40_000_000],
   ['companyRevenue', '12 months', undefined],
   ['winPercent', '12,5 %', 12.5],
+  ['probability', '50%', 50],
+  ['probability', 'likely', undefined],
   ['termMonths', '18', 18],
   ['termMonths', '12 months', 12],
   ['termMonths', '2 Jahre', 24],
