@@ -76,7 +76,7 @@ function resourceTicks({ docs }: Walk, { resources }: LaunchStart): Html {
       change: call('_zvZLTick', 'docs', id, checked),
     }),
   );
-  return html`<div class="zl-list">${ticks}</div>`;
+  return html`<p class="hint">It answers from the page, and from the files you tick.</p><div class="zl-list">${ticks}</div>`;
 }
 
 function pickedStep(state: Walk, data: LaunchStart): Html {
