@@ -37,6 +37,8 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
     await post(app, '/api/entity/marketing_event', { action: 'link', fromId: recordId, toId: personId });
     await post(app, '/api/events/team-role', { recordId, personId, role: 'host' });
   }
+  // Words on a light colour are dark.
+  await post(app, '/api/entity/field-value', { entityType: 'marketing_event', entityId: recordId, key: 'themeAccent', value: '#ffd400' });
   const { url } = (await post(app, '/api/events/publish', { recordId })) as { url: string };
 
   const guest = await elsewhere(page);

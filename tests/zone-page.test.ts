@@ -665,6 +665,8 @@ test('everyone can read and operate what each kind of zone shows', async () => {
   for (const [kind, payload] of Object.entries({
     customerZone: customerZone(),
     midnight,
+    yellow: { ...customerZone(), accent: '#ffd400' },
+    navyAtMidnight: { ...midnight, accent: '#0b1d51' },
     workZone: workZone(),
     bookingPage: bookingPage(),
   })) {

@@ -1,4 +1,5 @@
 /** Reports as documents: for the printer, a shared page and the app's own preview, so every style stands in its element. */
+import { legible, readableOn } from '#core/shared/colour.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
@@ -14,6 +15,8 @@ export interface Looks {
   brand?: BrandKit | undefined;
 }
 
+/** The kit's colour for words on the white page, which it may be too light for. */
+const inWords = (colour: string): string => legible(colour, '#222222', '#ffffff', '#f7f7f7');
 const written = (value: unknown): string => xmlText(cellText(value));
 
 /** `company.companyCity` is headed "City (company)"; a blank follows a full stop in a field's own name. */
@@ -53,7 +56,7 @@ function asPage({ title, brand }: Looks, body: string, columns = 0): string {
 <title>${written(title)}</title>
 <style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}@media print{.long{overflow-wrap:anywhere}}${paperFor(columns)}</style></head>
 <body><header style="display:flex;align-items:center;gap:16px;border-bottom:2px solid ${xmlText(primaryColor)};padding-bottom:12px;margin-bottom:16px">
-${logo}<h1 style="margin:0;font-size:22px;color:${xmlText(primaryColor)}">${written(title)}</h1></header>
+${logo}<h1 style="margin:0;font-size:22px;color:${inWords(primaryColor)}">${written(title)}</h1></header>
 ${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px">${written(footerText)}</footer>`}</body></html>`;
 }
 
@@ -110,7 +113,7 @@ function personRow(contact: ActivityContact, colour: string): string[] {
   const { firstName = '', lastName = '', email = '', jobTitle, linkedIn = '', emailCount, lastEmail, outcome } = contact;
   const address = /^https?:\/\//i.test(linkedIn) ? linkedIn : linkedIn && `https://${linkedIn}`;
   const link = address && ` <a href="${xmlText(address)}" target="_blank" rel="noopener noreferrer" style="font-size:11px">LinkedIn</a>`;
-  const tone = outcome === 'Active' ? 'color:#777' : `font-weight:bold;color:${xmlText(colour)}`;
+  const tone = outcome === 'Active' ? 'color:#666' : `font-weight:bold;color:${inWords(colour)}`;
   return [
     written(`${firstName} ${lastName}`.trim() || email) + link,
     written(jobTitle),
@@ -125,7 +128,7 @@ function companySection({ company, url, contacts, totalEmails }: ActivityCompany
     .filter(Boolean)
     .map(written);
   return `<section style="margin:0 0 18px;content-visibility:auto;contain-intrinsic-size:auto 160px">
-<div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:#fff"><b>${written(company)}</b> <span>${facts.join(' &#183; ')}</span></div>
+<div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:${readableOn(accentColor)}"><b>${written(company)}</b> <span>${facts.join(' &#183; ')}</span></div>
 ${table(
   ['Name', 'Title', '# Emails', 'Last Email', 'Outcome'],
   contacts.map((contact) => personRow(contact, primaryColor)),

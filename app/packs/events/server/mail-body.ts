@@ -1,5 +1,6 @@
 /** The words and the look of the mails that an event makes for itself. */
 import type { App } from '#core/server/app.ts';
+import { readableOn } from '#core/shared/colour.ts';
 import type { Config } from '#core/shared/config.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -133,7 +134,7 @@ export function mailOf(look: MailLook, given: MailKind): { subject: string; body
   const calendar = entry && `<div><a href="${xmlText(entry)}">Add it to your calendar</a></div>`;
   const button =
     kind.button && url
-      ? `<p style="margin:20px 0"><a href="${xmlText(url)}" style="display:inline-block;padding:12px 20px;background:${brand.accent};color:#ffffff;font-weight:bold;text-decoration:none">${xmlText(kind.button)}</a></p>`
+      ? `<p style="margin:20px 0"><a href="${xmlText(url)}" style="display:inline-block;padding:12px 20px;background:${brand.accent};color:${readableOn(brand.accent)};font-weight:bold;text-decoration:none">${xmlText(kind.button)}</a></p>`
       : '';
   const body = `<div style="max-width:560px;margin:0 auto;font-family:${xmlText(brand.font)};font-size:14px;line-height:1.55;color:#0e1729">
 <div style="height:4px;background:${brand.accent}"></div>

@@ -1,5 +1,6 @@
 /** The short mails about a guest's own registration, as the service and the app send them. */
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
+import { hex, legible } from '#core/shared/colour.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { _evRichText, plainText } from './rich-text.ts';
 
@@ -26,7 +27,7 @@ export function waitingWords(position: number, full: boolean): string {
   return `${full ? 'The event is full, and you' : 'You'} are number ${position} on the waiting list. We write to you as soon as a seat is yours.`;
 }
 
-const accentForm = /^#[0-9a-f]{3,8}$/i;
+const ink = '#0e1729';
 
 function paragraph({ text, muted, link, rich }: NoticeParts['lines'][number]): string {
   if (rich) return _evRichText(text, 15);
@@ -35,14 +36,14 @@ function paragraph({ text, muted, link, rich }: NoticeParts['lines'][number]): s
 }
 
 export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot }: NoticeParts): Pick<Notice, 'html' | 'text'> {
-  const colour = accentForm.test(accent) ? accent : '#4f46e5';
+  const colour = hex(accent) || '#4f46e5';
   const first = firstNameOf(name);
   const all: NoticeParts['lines'] = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
   // In one line: what is sent from the queue has its line breaks shown.
   const html = [
-    `<div style="max-width:520px;margin:0 auto;font:15px/1.5 'Helvetica Neue',Arial,sans-serif;color:#0e1729">`,
+    `<div style="max-width:520px;margin:0 auto;font:15px/1.5 'Helvetica Neue',Arial,sans-serif;color:${ink}">`,
     `<div style="height:4px;background:${colour}"></div>`,
-    `<div style="margin:20px 0 4px;font-size:12px;font-weight:bold;color:${colour}">${xmlText(eyebrow)}</div>`,
+    `<div style="margin:20px 0 4px;font-size:12px;font-weight:bold;color:${legible(colour, ink, '#ffffff')}">${xmlText(eyebrow)}</div>`,
     `<h1 style="margin:0 0 16px;font-size:22px;line-height:1.3">${xmlText(title)}</h1>`,
     ...all.map(paragraph),
     foot ? `<p style="margin:20px 0 0;font-size:12px;color:#5b6475">${xmlText(foot)}</p>` : '',

@@ -1,6 +1,6 @@
 // One layout for all mails of a series. It takes plain text for every field, and knows no other than inline styles.
 import { phrase } from '#core/shared/phrase.ts';
-import { readableOn } from '#zones/looks/shared/colour.ts';
+import { readableOn } from '#core/shared/colour.ts';
 
 export interface MailContent {
   /** The zone's colour. */

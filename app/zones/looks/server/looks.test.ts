@@ -3,7 +3,6 @@ import { startTestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { features } from '#features.server.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { hex, siteColour } from '../shared/colour.ts';
 import { changeSavedLooks, cleanLook, paintOf } from '../shared/site-look.ts';
 import { defaultLook, setDefaultLook, stampLook } from '../shared/zone-look.ts';
 import { slotOf } from './fonts.ts';
@@ -12,28 +11,6 @@ import { okUrl, readSite } from './read-site.ts';
 
 const colors = { bg: '#ffffff', text: '#111111', accent: '#cc3300' };
 const look = cleanLook({ colors })!;
-
-test.for([
-  ['#ABC', '#aabbcc'],
-  ['#aabbccdd', '#aabbcc'],
-  ['#12345', ''],
-  ['#FFF !important', '#ffffff'],
-  ['var(--x)', ''],
-  ['currentColor', ''],
-  ['rgba(0,0,0,.3)', ''],
-  ['rgb(255 0 0 / 60%)', '#ff0000'],
-  ['rgb(100%,0%,0%)', ''],
-  ['hsla(360deg,100%,50%,.2)', '#ff0000'],
-  ['Navy', '#000080'],
-])('the colour %s reads as "%s"', ([given, read]) => expect(hex(given)).toBe(read));
-
-test.for([
-  ['oklch(1 0 0)', '#ffffff'],
-  ['oklch(62.8% 0.2577 29.23)', '#ff0000'],
-  ['oklch(0.546 0.245 262.881 / 1)', '#155dfc'],
-  ['oklch(0.5 0.1 none / 20%)', ''],
-  ['#ABC', '#aabbcc'],
-])('the colour %s of a website reads as "%s"', ([given, read]) => expect(siteColour(given)).toBe(read));
 
 test.for<[string, string]>([
   ['"__DM_Sans_a1b2c3", "__DM_Sans_Fallback_a1b2c3"', 'DM Sans'],

@@ -1,5 +1,5 @@
 import { pause } from '#core/server/pause.ts';
-import { siteColour } from '../shared/colour.ts';
+import { siteColour } from '#core/shared/colour.ts';
 import type { Facts } from './from-facts.ts';
 
 export interface StyleRule {

@@ -1,17 +1,11 @@
 // A look sets the properties from which the style sheets derive everything else.
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { contrast, hex, legible, mixed, readableOn } from '#core/shared/colour.ts';
 import type { FontSlot, SiteLook } from '#zones/looks/shared/site-look.ts';
 
 const isColour = (value: string = ''): boolean => /^#(?:[0-9a-f]{3}){1,2}$/i.test(value);
 const familyOf = (font?: FontSlot): string => (/^[\w -]{1,60}$/.test(font?.name ?? '') ? font!.name : '');
 const stackOf = (font?: FontSlot): string => `${familyOf(font) && `'${familyOf(font)}', `}system-ui, sans-serif`;
-
-/** Black or white, whichever reads better on a colour. */
-function inkOn(colour: string): string {
-  const digits = colour.length === 4 ? colour.replace(/\w/g, '$&$&') : colour;
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => (parseInt(digits.slice(at, at + 2), 16) / 255) ** 2.2);
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.18 ? '#111111' : '#ffffff';
-}
 
 function siteProperties({ colors, fonts, radius, head, art, btnHead, dark }: SiteLook): Record<string, string | undefined> {
   const colours = Object.entries(colors ?? {}).filter(([, colour]) => isColour(colour));
@@ -38,13 +32,25 @@ function loadFonts({ fonts }: SiteLook): void {
   }
 }
 
-export function wearLook({ look = 'clean', siteLook, accent = '' }: ZonePayload): void {
+/** Sets the accent, which moves towards the text's colour where it is lost on the page, and what it is for words: they stand also on grounds that it tints. */
+function wearAccent(given: string): void {
+  const { style } = document.documentElement;
+  const look = getComputedStyle(document.documentElement);
+  const [text = '', ...grounds] = ['--text', '--bg', '--surface'].map((name) => hex(look.getPropertyValue(name)));
+  const accent = grounds.some((ground) => contrast(given, ground) < 1.2) ? mixed(given, text, 0.5) : given;
+  style.setProperty('--accent', accent);
+  style.setProperty('--ink', legible(accent, text, ...grounds.map((ground) => mixed(ground, accent, 0.14))));
+  // A website's look may bring its own.
+  if (!style.getPropertyValue('--buttonText')) style.setProperty('--buttonText', readableOn(accent));
+}
+
+export function wearLook({ look = 'clean', siteLook, accent }: ZonePayload): void {
   const site = look === 'site' ? (siteLook as SiteLook | undefined) : undefined;
-  const tint = site ? site.colors?.accent : accent;
-  const properties = { ...(isColour(tint) && { '--accent': tint, '--buttonText': inkOn(tint) }), ...(site && siteProperties(site)) };
   const { dataset, style } = document.documentElement;
   dataset['look'] = look;
   style.cssText = '';
-  for (const [name, value] of Object.entries(properties)) if (value) style.setProperty(name, value);
+  for (const [name, value] of Object.entries(site ? siteProperties(site) : {})) if (value) style.setProperty(name, value);
+  const tint = site ? site.colors?.accent : accent;
+  if (isColour(tint)) wearAccent(hex(tint));
   if (site) loadFonts(site);
 }

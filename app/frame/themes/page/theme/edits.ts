@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
-import { contrast } from '#zones/looks/shared/colour.ts';
+import { contrast } from '#core/shared/colour.ts';
 import { surfaceChanged } from '../frame/apply.ts';
 import { cssColorToHex } from './colour.ts';
 import { isColour, keepInStep, themeFieldCards, themeFields, wornNow } from './fields.ts';

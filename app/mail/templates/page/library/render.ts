@@ -1,6 +1,7 @@
 /** Blocks as HTML that every mail program shows: tables and inline styles. What is not filled in yet is left out. */
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
+import { legible, readableOn } from '#core/shared/colour.ts';
 import { completeAddress } from '#mail/composer/shared/text.ts';
 import { _ebHex, type Block, noBrand, pixels } from '../../shared/blocks.ts';
 
@@ -12,6 +13,8 @@ export function _ebSafeHtml(content = ''): string {
 const table = (rows: Html | Html[], style = '', width = '100%'): Html =>
   html`<table role="presentation" width="${width}" cellpadding="0" cellspacing="0" border="0" style="${style}"><tbody>${rows}</tbody></table>`;
 
+const ink = '#222222';
+
 const addressOf = (typed = ''): string => typed.trim() && completeAddress(typed.trim());
 
 function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, { t: 'details' }>): Html | '' {
@@ -22,7 +25,7 @@ function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, 
     html`<tr><td valign="top" style="padding:2px 14px 2px 0;color:#666;white-space:nowrap">${l}</td><td width="100%" style="padding:2px 0">${v}</td></tr>`;
   const content = [
     eyebrow &&
-      html`<div style="font-size:11px;font-weight:bold;letter-spacing:1px;text-transform:uppercase;color:${colour}">${eyebrow}</div>`,
+      html`<div style="font-size:11px;font-weight:bold;letter-spacing:1px;text-transform:uppercase;color:${legible(colour, ink, '#f6f6f9')}">${eyebrow}</div>`,
     title && html`<div style="margin:2px 0 6px;font-size:17px;font-weight:bold">${title}</div>`,
     table(told.map(line), 'font-size:14px'),
     note && html`<div style="margin-top:6px;font-size:13px;color:#666">${note}</div>`,
@@ -55,8 +58,8 @@ function blockHtml(block: Block): Html | '' {
     case 'button': {
       if (!block.url?.trim()) return '';
       const colour = _ebHex(block.color, noBrand.primary);
-      const [paper, ink] = block.style === 'line' ? ['#ffffff', colour] : [colour, '#ffffff'];
-      const look = `display:inline-block;padding:10px 22px;color:${ink};font-weight:bold;text-decoration:none`;
+      const [paper, words] = block.style === 'line' ? ['#ffffff', legible(colour, ink, '#ffffff')] : [colour, readableOn(colour)];
+      const look = `display:inline-block;padding:10px 22px;color:${words};font-weight:bold;text-decoration:none`;
       const face = html`<a href="${addressOf(block.url)}" style="${look}">${block.text}</a>`;
       return table(html`<tr><td style="background:${paper};border:2px solid ${colour};border-radius:6px">${face}</td></tr>`, '', '');
     }
@@ -76,6 +79,6 @@ function blockHtml(block: Block): Html | '' {
 export function _ebRender(blocks: readonly Block[]): string {
   const rows = blocks.map(blockHtml).flatMap((content) => (content ? [html`<tr><td style="padding:0 0 14px">${content}</td></tr>`] : []));
   return rows.length
-    ? table(rows, 'max-width:600px;font-family:Helvetica,Arial,sans-serif;font-size:15px;line-height:1.5;color:#222').text
+    ? table(rows, `max-width:600px;font-family:Helvetica,Arial,sans-serif;font-size:15px;line-height:1.5;color:${ink}`).text
     : '';
 }

@@ -1,5 +1,6 @@
 // The whole registration page around its blocks.
 import { html, type Html } from '#core/page/html.ts';
+import { readableOn } from '#core/shared/colour.ts';
 import type { EventBrand, PageBlock, PageView } from '../../shared/page-design.ts';
 import { deedOf } from './form.ts';
 import { logoStrip, render, type RenderOptions } from './render.ts';
@@ -12,9 +13,7 @@ export interface ShownPage extends PageView {
 
 /** The page's properties of style. Words on the accent are black or white, whichever reads better. */
 export function pageLook({ accent, font }: Pick<EventBrand, 'accent' | 'font'>): { [property: string]: string } {
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => (parseInt(accent.slice(at, at + 2), 16) / 255) ** 2.2);
-  const isLight = 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.18;
-  return { '--accent': accent, '--on-accent': isLight ? '#111111' : '#ffffff', ...(font && { '--font': font }) };
+  return { '--accent': accent, '--on-accent': readableOn(accent), ...(font && { '--font': font }) };
 }
 
 /** The firms that the head names. Partners who have a place of their own further down stand there alone. */

@@ -6,8 +6,8 @@ import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts'
 import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { GuestOperations } from '../../shared/function.ts';
 import { keepDocument, keepPage, keptPage } from './kept-page.ts';
+import { wearAccent } from './outside.ts';
 import { type Mark, waitingMarks, withMarks } from './waiting-marks.ts';
-import './outside.css';
 
 type Operation = 'checkinGet' | 'checkinSave' | 'checkinWalkIn';
 type Answer<Op extends Operation> = ({ ok: true } & GuestOperations[Op][1]) | { ok: false; error: string; isAway?: true };
@@ -145,7 +145,7 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
   [people, host, version] = [all, own.name, asRead];
   waiting = waitingMarks(`check-in ${link.eventToken} ${own.id}`);
   document.title = `Check-in: ${title}`;
-  document.documentElement.style.setProperty('--accent', accent);
+  wearAccent(accent);
   root.innerHTML = html`<h1>${title}</h1>
     <p class="event-soft">${when} · you mark as ${host} · <span id="count"></span></p>
     <input type="search" placeholder="Find a guest" aria-label="Find a guest" />

@@ -3,7 +3,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { html } from '#core/page/html.ts';
 import { againWords, type FeedbackAnswer } from '../../shared/evening/feedback.ts';
 import { keepTyped } from '../public/kept-form.ts';
-import './outside.css';
+import { wearAccent } from './outside.ts';
 
 type Said = Pick<FeedbackAnswer, 'rating' | 'again' | 'question' | 'comment'>;
 type Page = { ok: true; title: string; when: string; accent: string; name: string } & Said;
@@ -83,6 +83,6 @@ async function send(form: HTMLFormElement): Promise<void> {
 
 void ask<Page>(`${metaOf('zv-get')}?${new URLSearchParams({ e, r })}`).then((page) => {
   if (!page.ok) return void (root.innerHTML = html`<h1>How was it?</h1><p role="alert">${page.error}</p>`.text);
-  document.documentElement.style.setProperty('--accent', page.accent);
+  wearAccent(page.accent);
   draw(page);
 });

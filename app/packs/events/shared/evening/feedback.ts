@@ -1,4 +1,5 @@
 /** What guests say about an event on their own page: the link that asks them, and how answers are read. */
+import { readableOn } from '#core/shared/colour.ts';
 import { smallInPlace } from '#core/shared/searched.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 
@@ -16,7 +17,7 @@ export function feedbackLink(site: string, eventToken: string, rid: string): str
 
 export function feedbackBlock(link: string, accent: string): string {
   const colour = /^#[0-9a-f]{6}$/i.test(accent) ? accent : '#4f46e5';
-  return `<div ${mark} style="margin:20px 0"><p style="margin:0 0 10px">How was it? Four short questions, one minute.</p><a href="${xmlText(link)}" style="display:inline-block;padding:10px 18px;background:${colour};color:#ffffff;font-weight:bold;text-decoration:none">Tell us how it was</a></div>`;
+  return `<div ${mark} style="margin:20px 0"><p style="margin:0 0 10px">How was it? Four short questions, one minute.</p><a href="${xmlText(link)}" style="display:inline-block;padding:10px 18px;background:${colour};color:${readableOn(colour)};font-weight:bold;text-decoration:none">Tell us how it was</a></div>`;
 }
 
 const count = (html: string, form: RegExp): number => html.match(form)?.length ?? 0;

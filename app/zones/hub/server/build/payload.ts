@@ -7,7 +7,7 @@ import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
-import { hex } from '#zones/looks/shared/colour.ts';
+import { hex } from '#core/shared/colour.ts';
 import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut, openingOf } from '../../shared/cut.ts';

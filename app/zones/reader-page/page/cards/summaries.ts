@@ -13,7 +13,7 @@ import { mediaHtml } from './media.ts';
 
 function summaryLine(line: string): Html {
   if (line.length >= 20 || !/^(?:highlights|next steps)/i.test(line)) return html`<p>${line}</p>`;
-  return html`<h4 class="zp-label" style="--tint:var(${/^next/i.test(line) ? '--good' : '--accent'})">${line.split(':')[0]}</h4>`;
+  return html`<h4 class="zp-label" style="--tint:var(${/^next/i.test(line) ? '--good' : '--ink'})">${line.split(':')[0]}</h4>`;
 }
 
 export function clSummaryHtml(text: string = '', isAi: boolean = false): Markup {

@@ -131,3 +131,9 @@ export function readableOn(ground: string, wanted = ''): string {
   if (wanted && contrast(ground, wanted) >= 3) return wanted;
   return contrast(ground, '#111111') >= contrast(ground, '#ffffff') ? '#111111' : '#ffffff';
 }
+
+/** The wanted colour, moved towards `text` only as far as small words on each of the grounds need it. */
+export function legible(wanted: string, text: string, ...grounds: string[]): string {
+  const inks = [0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9].map((share) => mixed(wanted, text, share));
+  return inks.find((ink) => grounds.every((ground) => contrast(ink, ground) >= 4.5)) ?? text;
+}
