@@ -5,7 +5,9 @@ export async function showTogether(place: HTMLElement | null, drawn: Promise<unk
   if (!place) return;
   latest.set(place, drawn);
   place.style.opacity = '0';
-  await Promise.race([drawn, new Promise((resolve) => void setTimeout(resolve, 300))]);
+  // Whoever draws tells of what fails; what stands then is shown, too.
+  const ended = drawn.catch(() => {});
+  await Promise.race([ended, new Promise((resolve) => void setTimeout(resolve, 300))]);
   // What follows the heights of the parts, such as columns, is arranged a frame later.
   await new Promise((resolve) => void requestAnimationFrame(() => requestAnimationFrame(resolve)));
   // Something else may be on its way into the place by now.

@@ -2,6 +2,7 @@ import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { lateHeader } from '#core/shared/late.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { showTogether } from './show-together.ts';
 
 const asked: [string, unknown][] = [];
 window.fetch = ((path: string, init?: RequestInit) => {
@@ -127,4 +128,10 @@ test('a shortcut’s letter is known on other scripts’ keyboards, and a sign t
     '€',
     '€',
   ]);
+});
+
+test('what could not be drawn is told by whoever draws it, and its place is shown all the same', async () => {
+  const place = document.createElement('div');
+  await showTogether(place, Promise.reject(new Error('The database is busy.')));
+  expect(place.style.opacity).toBe('');
 });

@@ -144,8 +144,8 @@ export async function _engLoad(): Promise<void> {
   const isCut = rows.length > mostApprovals && empty({ text: `These are the first ${mostApprovals}. The others follow as you answer.` });
   const body = html`<div>${rows.slice(0, mostApprovals)}${isCut}</div>`;
   fill('autoWaiting', html`${pending.length > 0 && card({ ...waiting, more: { id: 'autoWaitBox' }, body })}`);
-  fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
   const unread = ({ error }: Refused): Html => empty({ text: error, action: tryAgain(call('_engLoad')), alert: true });
+  fill('autoBuiltIn', answer.ok || builtIn.length ? html`${builtIn.map(behaviourRow)}` : unread(answer));
   const none = answer.ok ? empty({ text: 'No rule has run yet.' }) : unread(answer);
   fill('autoRuns', runs.length ? runsHtml(runs) : none);
   if (signals.ok) _engRenderSignals(signals.signals);

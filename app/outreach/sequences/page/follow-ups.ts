@@ -55,7 +55,10 @@ export function _followupsOpen(place: HTMLElement): Promise<void> {
 export async function loadFollowups(): Promise<void> {
   if (!known) for (const id of Object.values(counters)) drawInto(id, html`...`);
   const answer = await ask(dueFollowUps, {});
-  if (!answer.ok) return drawInto('followupList', empty({ text: answer.error, alert: true, action: tryAgain(call('loadFollowups')) }));
+  if (!answer.ok) {
+    if (!known) for (const id of Object.values(counters)) drawInto(id, html`–`);
+    return drawInto('followupList', empty({ text: answer.error, alert: true, action: tryAgain(call('loadFollowups')) }));
+  }
   known = answer;
   renderFollowups();
 }

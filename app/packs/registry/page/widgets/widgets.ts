@@ -26,7 +26,7 @@ export async function openWidgets(place: HTMLElement): Promise<void> {
   const choices = [{ value: '', label: 'Any status' }, ...Object.entries(states).map(([value, label]) => ({ value, label }))];
   const page = html`${pageHead({ title: 'Widgets' })}
     <div class="tools">
-      ${select({ label: 'Category', bare: true, choices: [], change: draw, more: { id: 'widgetCategoryFilter' } })}
+      ${select({ label: 'Category', bare: true, choices: [{ value: '', label: 'All categories' }], change: draw, more: { id: 'widgetCategoryFilter' } })}
       ${select({ label: 'Status', bare: true, choices, change: draw, more: { id: 'widgetStatusFilter' } })}
     </div>
     ${card({ title: 'What the app can show more of', body: html`<div id="widgetsList"></div>` })}`;

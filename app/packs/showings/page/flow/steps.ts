@@ -79,10 +79,10 @@ function homeRow(home: DayHome, isPicked: boolean): Html {
   const { id, addr, town, facts, price, status, thumb, _photo } = home;
   const picture = html`<span class="sdf-thumb">${icon('home')}<img src="${_photo || thumb}" alt="" loading="lazy" /></span>`;
   const own = { class: isPicked ? 'li can-press sdf-home on' : 'li can-press sdf-home', 'data-home': id };
-  const mark = isPicked ? html`<span class="sdf-tick">${icon('check', 's')}</span>` : '';
+  const mark = html`<span class="${isPicked ? 'sdf-tick' : 'muted'}">${icon(isPicked ? 'check' : 'plus', 's')}</span>`;
   return row({
-    mark: picture,
-    title: html`<span class="cut">${addr}</span> ${mark}${isPicked && html`<span class="unseen">Picked</span>`}`,
+    mark: html`${mark}${picture}`,
+    title: html`<span class="cut">${addr}</span>${isPicked && html`<span class="unseen">Picked</span>`}`,
     detail: [town, facts, status].filter(Boolean).join(' · '),
     figure: price,
     press: call('_sdfPick', id),

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { pageHead } from '#core/page/kit.ts';
+import { empty, pageHead, tryAgain } from '#core/page/kit.ts';
 import { oneWebsite, websiteCatalog, websiteList } from '../../shared/website-routes.ts';
 import { render } from './draw.ts';
 import { refreshChanges, saveNow, takeOver } from './saving.ts';
@@ -47,13 +48,19 @@ function say(words: string): void {
   if (place) place.innerHTML = html`${pageHead({ title: 'Website' })}<p class="ws-start" role="status">${words}</p>`.text;
 }
 
+function sayFailed(reason: string): void {
+  const place = mount();
+  const note = empty({ text: `Could not load: ${reason}`, alert: true, action: tryAgain(call('_packPageOpen', 'website')) });
+  if (place) place.innerHTML = html`${pageHead({ title: 'Website' })}${note}`.text;
+}
+
 export async function load(keepTab = false): Promise<void> {
   if (S.wiz) return followOthers();
   if (!S.site) say('Loading…');
   if (S.dirty) await saveNow().catch(() => {});
   const [catalog, listed] = await Promise.all([ask(websiteCatalog, {}), ask(websiteList, {})]);
-  if (!catalog.ok) return say(`Could not load: ${catalog.error}`);
-  if (!listed.ok) return say(`Could not load: ${listed.error}`);
+  if (!catalog.ok) return sayFailed(catalog.error);
+  if (!listed.ok) return sayFailed(listed.error);
   S.cat = catalog;
   S.sites = listed.sites;
   const open = S.sites.find(({ id }) => id === (S.site?.id ?? S.before)) ?? S.sites[0];
@@ -64,6 +71,6 @@ export async function load(keepTab = false): Promise<void> {
   try {
     await openSite(open.id, keepTab);
   } catch (error) {
-    say(`Could not load: ${(error as Error).message}`);
+    sayFailed((error as Error).message);
   }
 }
