@@ -4,7 +4,7 @@ import { ask } from '#core/page/ask.ts';
 import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, field, pageHead, select } from '#core/page/kit.ts';
+import { button, empty, field, pageHead, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { sub } from '#mail/templates/shared/merge-variables.ts';
@@ -57,7 +57,7 @@ export function _testOpen(place: HTMLElement): Promise<void> {
       ${select({ label: 'Template', choices: [], change: update, more: { id: 'testTemplate' } })}
       ${select({ label: 'Company', choices: [noCompany], change: update, more: { id: 'testCompany' } })}
       ${line('First name', 'testFirst', 'Test')}${line('Last name', 'testLast', 'User')}${line('Email', 'testEmail', 'test@example.com')}${line('Website', 'testUrl', '')}
-      ${runLine('test')}</div><div id="testPreview" hidden><p id="testSubject" class="strong"></p><div id="testBody"></div></div></div>`.text;
+      ${runLine('test')}<div id="testNone"></div></div><div id="testPreview" hidden><p id="testSubject" class="strong"></p><div id="testBody"></div></div></div>`.text;
   return loadTestFollowups();
 }
 
@@ -71,6 +71,11 @@ export async function loadTestFollowups(): Promise<void> {
     'testTemplate',
     options([first, ...templates.map(({ id, name }) => ({ value: id, label: name || id }))], typed('testTemplate')),
   );
+  const none = empty({
+    text: 'There is no email template to test yet.',
+    action: button({ label: 'New template', small: true, press: call('newFollowupTemplate') }),
+  });
+  rewriteInto('testNone', html`${library.ok && !templates.length && none}`);
   if ('companies' in accounts) companies = accounts.companies;
   const named = companies
     .map(({ id, name, url }) => ({ value: id, label: name || url || id }))

@@ -50,7 +50,7 @@ function say(words: string): void {
 
 function sayFailed(reason: string): void {
   const place = mount();
-  const note = empty({ text: `Could not load: ${reason}`, alert: true, action: tryAgain(call('_packPageOpen', 'website')) });
+  const note = empty({ text: `Could not load: ${reason}`, alert: true, action: tryAgain(call('_panelAgain', 'website')) });
   if (place) place.innerHTML = html`${pageHead({ title: 'Website' })}${note}`.text;
 }
 
