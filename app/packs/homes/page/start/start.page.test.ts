@@ -193,6 +193,22 @@ test('an answer that is being typed outlives what the page brings meanwhile, how
   expect([stage().includes('Your answer: Yes'), box().value]).toEqual([true, 'Yes, and a shed']);
 });
 
+test('why a summary could not be written is told, though the work went on in the background', async () => {
+  const zone = { ok: true, id: 'Z2', name: 'Ana', roomId: '', url: '', live: false, people: [], feed: [], brief: '', stage: '' };
+  answers['/api/start/zone'] = { ...zone, steps: [], homes: [], feedback: [] };
+  answers['/api/account/brief/refresh'] = { ok: true, started: true, total: 3 };
+  answers['/api/account/brief/status'] = { ok: true, job: { running: false, done: 0, total: 3, error: 'The AI is out of credit.' } };
+  await openZone('Z2');
+  const told = vi.spyOn(on, 'showToast');
+  vi.useFakeTimers();
+  const pressed = on._zvsZoneBrief(document.createElement('button'));
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.useRealTimers();
+  await pressed;
+  expect(told).toHaveBeenCalledWith({ kind: 'error', title: 'Could not write the summary', msg: 'The AI is out of credit.' });
+  told.mockRestore();
+});
+
 test('an open house moves with its kind until its hours were chosen, and says what it will do', async () => {
   answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
   const [me, other] = [

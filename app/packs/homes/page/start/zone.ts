@@ -162,16 +162,16 @@ export async function _zvsZoneBrief(pressed: HTMLButtonElement): Promise<void> {
   const companyId = view.Z.id;
   const release = atWork(pressed, 'Reading…');
   const answer = await ask(refreshBrief, { companyId, entityType: 'buyer_zone', full: !view.Z.brief });
-  if (!answer.ok) {
-    release();
-    return void on.showToast({ kind: 'error', title: 'Could not write the summary', msg: answer.error });
-  }
-  for (let read = 0; 'started' in answer && read < mostReads && mine() === view; read += 1) {
+  let failed = answer.ok ? '' : answer.error;
+  for (let read = 0; answer.ok && 'started' in answer && read < mostReads && mine() === view; read += 1) {
     await new Promise((next) => setTimeout(next, statusEveryMs));
     const status = await ask(briefStatus, { companyId });
+    failed = status.ok ? (status.job?.error ?? '') : status.error;
     if (!status.ok || !status.job?.running) break;
   }
   release();
+  if (failed) on.showToast({ kind: 'error', title: 'Could not write the summary', msg: failed });
+  if (!answer.ok) return;
   await reload();
 }
 
