@@ -58,8 +58,8 @@ export function plan({ minutes: asked, proposed = [], from = '', to = '', part =
   return { offers: offers.slice(0, mostOffers), minutes, theirs: theirs[0] };
 }
 
-/** What stands on the user's calendars and in their log. */
-export async function busyOnCalendars(app: App, now: number): Promise<Busy[]> {
+/** What stands on the user's calendars and in their log; `unread` are the calendars that could not be read, each with the reason. */
+export async function busyOnCalendars(app: App, now: number): Promise<{ busy: Busy[]; unread: string[] }> {
   const busy: Busy[] = [];
   function add(from: unknown, to: unknown): void {
     const start = Date.parse(text(from));
@@ -83,5 +83,5 @@ export async function busyOnCalendars(app: App, now: number): Promise<Busy[]> {
   });
   const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
   for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);
-  return busy;
+  return { busy, unread: calendars?.ok ? calendars.errors : [] };
 }

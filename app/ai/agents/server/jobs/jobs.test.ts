@@ -60,6 +60,16 @@ test('nobody is told that the user can’t make a time that has passed', async (
   ]);
 });
 
+test('times are not called free while a calendar could not be read', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, { json: { asks: true } });
+  await app.saveConfig({ calIcsOutlook: 'https://127.0.0.1:1/work.ics' });
+  await app.receive('m1', 5, { subject: 'Demo', body: 'Could we have a call next week?' });
+  expect(await app.runFor('meeting_reply')).toMatchObject([
+    { why: [expect.any(String), expect.stringContaining('not all of it could be read (Outlook: ')] },
+  ]);
+});
+
 test('an hour that was accepted is offered to nobody else, and its invite is a task', async () => {
   const app = await startAgentApp();
   const date = workdays(3);
