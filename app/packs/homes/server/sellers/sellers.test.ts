@@ -289,4 +289,13 @@ test('a seller page comes down by its rule', async () => {
   await app.store.patch(homes, 'h5', { status: 'Active' });
   await _szTakeDownSweep(app);
   expect(app.store.get('prospect_room', 'z5')).not.toHaveProperty('offMarketSeenAt');
+
+  // One that a lost computer left is this one's now, to be taken down and published again like any other.
+  const url = 'https://pages.example/left';
+  await app.store.put(homes, { id: 'h9', sellerPageUrl: url, pageInstallId: 'inst_lost' });
+  const left = { entityType: 'seller_zone', entityId: 'h9', roomToken: 'left', publishedAt: '2026-03-01T08:00:00.000Z', url };
+  await app.store.put('prospect_room', { id: 'z9', ...left, handedFrom: 'inst_lost' });
+  await expect.poll(() => app.store.get(homes, 'h9')).toMatchObject({ pageInstallId: app.loadConfig().installId });
+  await app.store.patch('prospect_room', 'z9', { unpublishedAt: '2026-03-31T12:00:00.000Z' });
+  await expect.poll(() => app.store.get(homes, 'h9')).toMatchObject({ sellerPageUrl: '' });
 });

@@ -67,11 +67,20 @@ export async function _szUnpublishCore(app: App, listingId: string, why = ''): P
   return { ok: true, unpublishedAt, ...(error && { error }) };
 }
 
-/** Wherever a page was taken down or deleted, its listing names it no more: a colleague may publish one then. */
-export async function followSellerPage(app: App, { action, table, record }: Write): Promise<void> {
+/**
+ * Wherever a page was taken down or deleted, its listing names it no more: a colleague may publish one then. The page of a lost
+ * computer that goes on here is this one's to publish from now on.
+ */
+export async function followSellerPage(app: App, { action, table, record, previous }: Write): Promise<void> {
   const { entityType, entityId = '', teamZone, ...zone } = record as Zone;
-  if (table !== 'prospect_room' || entityType !== 'seller_zone' || teamZone || (action !== 'delete' && isLive(zone))) return;
+  if (table !== 'prospect_room' || entityType !== 'seller_zone' || teamZone) return;
+  const isUp = action !== 'delete' && isLive(zone);
+  if (isUp && (!zone.handedFrom || zone.handedFrom === previous?.['handedFrom'])) return;
   const listing = _sdListingRec(app, entityId);
+  if (isUp) {
+    const page = { sellerPageUrl: zone.url ?? '', pageInstallId: app.loadConfig().installId };
+    return void (listing && (await app.store.patch(listing.type, entityId, page as Partial<AnyRecord>, { actor: 'system' })));
+  }
   if (!listing?.rec['sellerPageUrl'] || isKeyElsewhere(listing.rec, app.loadConfig())) return;
   const other = await _szRoomFor(app, entityId);
   if (!other || !isLive(other)) await app.store.patch(listing.type, entityId, { sellerPageUrl: '' }, { actor: 'system' });

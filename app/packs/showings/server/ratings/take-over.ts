@@ -49,6 +49,7 @@ export async function _takeZevir(app: App, token: string, { from }: Inheritance)
     zevirClosedAt: closedAt,
     zevirLinks: Object.fromEntries([...people].map(([id, key]) => [id, linkOf(key)])),
     zevirHandedFrom: from,
+    pageInstallId: config.installId,
   });
   return 'took';
 }

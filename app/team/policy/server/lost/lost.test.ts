@@ -76,7 +76,7 @@ test('a computer marked lost while it is locked erases itself; its records, page
   ]);
   const links = published.ok ? published.links : {};
   expect(Object.keys(links)).toEqual(['Cont-1']);
-  expect(fresh.store.get('showing_day', 'Day-1')).toMatchObject({ zevirLinks: links, zevirHandedFrom: lost });
+  expect(fresh.store.get('showing_day', 'Day-1')).toMatchObject({ zevirLinks: links, zevirHandedFrom: lost, pageInstallId: idOf(fresh) });
   expect(await fresh.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 0, waiting: 0 });
 
   // The new computer publishes them again at the same address.
