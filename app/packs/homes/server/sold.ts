@@ -5,7 +5,7 @@ import { firstText, text, type Fields } from '#book/records/shared/first-text.ts
 import { homeReads } from '#packs/values/server/door.ts';
 import { BN_NUM } from '../shared/criteria.ts';
 import type { Listing, Property } from '../shared/home-records.ts';
-import { BP_ACTIVE_RE, isOnMarket, propertyIdOf } from '../shared/listing.ts';
+import { BP_ACTIVE_RE, isOnMarket, isSoldStatus, propertyIdOf } from '../shared/listing.ts';
 import { buyerPages, listings, sales, type Sale, type Sales } from './door.ts';
 
 /** Whose word on a sale holds against whose: the user's own before any service's. */
@@ -17,7 +17,7 @@ const storedRank = (source: unknown): number => rankOf(text(source)) || -1;
 const dealReadAfterMs = 4000;
 const dayOf = (value: unknown): string => /^\d{4}-\d{2}-\d{2}/.exec(text(value))?.[0] ?? '';
 
-const isSold = (listing: object | undefined): boolean => /sold|closed/i.test(firstText(listing ?? {}, 'listingStatus'));
+const isSold = (listing: object | undefined): boolean => isSoldStatus(firstText(listing ?? {}, 'listingStatus'));
 
 /** A home that was sold once may be for sale again. */
 async function backOnMarket({ store }: App, listing: Listing): Promise<void> {

@@ -21,6 +21,9 @@ export const BP_ACTIVE_RE: RegExp = new RegExp(
 /** One that an AI put up for review is offered once the user has said yes. */
 export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing)) && !isUnderReview(listing);
 
+/** Whether a status says that a home was sold, in words or as listing services shorten them. */
+export const isSoldStatus = (status: string): boolean => /\b(?:sold|closed)|^\W*(?:sld|clsd?)\W*$/i.test(status);
+
 /** Words of a status that say that a buyer was found. */
 export const spokenFor: RegExp = /pending|under (?:contract|agreement)|in escrow|contingent|^\W*(?:pnd|ctg|uag)\W*$/i;
 

@@ -260,12 +260,15 @@ test('a seller page comes down by its rule', async () => {
     ['Sold', { when: 'sold30' }, '2026-03-02'],
     ['Withdrawn', { when: 'sold' }, '', 'it came off the market'],
     ['Expired', { when: 'sold30' }, ''],
+    // As a feed has it whose service lists the home no more.
+    ['Off market', { when: 'sold' }, '', 'it came off the market'],
+    ['Clsd', { when: 'sold30' }, '2026-03-01', '30 days after it sold'],
   ];
   for (const [n, [status, sellerTakeDown, soldDate]] of cases.entries()) {
     await app.store.put(homes, { id: `h${n}`, status, sellerTakeDown, soldDate });
     await app.use(publishing).publish({ payload: {}, fields: { id: `z${n}`, entityType: 'seller_zone', entityId: `h${n}` } });
   }
-  expect(await _szTakeDownSweep(app)).toBe(3);
+  expect(await _szTakeDownSweep(app)).toBe(5);
   for (const [n, [, , , why]] of cases.entries())
     expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
   expect(await _szUnpublishCore(app, 'h1')).toEqual({ ok: true, already: true });

@@ -10,6 +10,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
+import { BP_ACTIVE_RE, isSoldStatus, listingStatus } from '../../shared/listing.ts';
 import { _szRoomFor } from './publish.ts';
 
 interface TakeDownRule {
@@ -92,9 +93,9 @@ async function dueOf({ store }: App, zone: Zone, listing: AnyRecord, today: stri
   if (when === 'date') return isDay(date) ? { day: date, why: `on ${date}` } : undefined;
   if (when !== 'sold' && when !== 'sold30') return undefined;
 
-  const status = firstText(listing, 'listingStatus', 'status');
-  const isSold = /sold|closed/i.test(status);
-  const isOff = isSold || /withdrawn|expired|cancel/i.test(status);
+  const status = listingStatus(listing);
+  const isSold = isSoldStatus(status);
+  const isOff = isSold || BP_ACTIVE_RE.test(status);
   const saleDay = isSold ? firstText(listing, 'soldDate', 'closeDate', 'closingDate').slice(0, 10) : '';
   // Without a day of sale, the day on which it was first seen off the market counts; back on the market, it starts over.
   const offMarketSeenAt = isOff ? (zone.offMarketSeenAt ?? (isDay(saleDay) ? undefined : today)) : undefined;

@@ -2,7 +2,7 @@ import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import { lineOf, streetOf } from '#packs/homes/shared/address-key.ts';
-import { BP_ACTIVE_RE, listingStatus, spokenFor } from '#packs/homes/shared/listing.ts';
+import { BP_ACTIVE_RE, isSoldStatus, listingStatus, spokenFor } from '#packs/homes/shared/listing.ts';
 import { _phOrderOf, showsHome } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import type { Block } from '../../shared/website.ts';
@@ -48,7 +48,6 @@ export interface Home {
   photos: string[];
 }
 
-const isSold = (status: string): boolean => /\b(?:sold|closed)|^\W*(?:sld|cls)\W*$/i.test(status);
 const isOffMarket = (status: string): boolean => BP_ACTIVE_RE.test(status) || /\b(?:rented|draft)/i.test(status);
 const titleOf = ({ name, address }: Home): string => address || name;
 const bySize = new Intl.Collator('en', { numeric: true });
@@ -123,7 +122,7 @@ async function cardsOf(context: LoadContext, chosen: readonly AnyRecord[]): Prom
       address,
       zip: town.zip,
       // What was asked is over once a home is sold.
-      price: (isSold(listingStatus(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
+      price: (isSoldStatus(listingStatus(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
       status: listingStatus(listing),
       mls: str(listing['mlsNumber']),
       beds: fact('beds'),
@@ -140,7 +139,7 @@ async function cardsOf(context: LoadContext, chosen: readonly AnyRecord[]): Prom
 
 const area = (sqft: number, unit: string): string => (sqft ? grouped(sqft) + unit : '');
 const statusTag = (status: string): Markup | false =>
-  status !== '' && html`<span class="${isSold(status) ? 'tag success' : 'tag'}">${status}</span>`;
+  status !== '' && html`<span class="${isSoldStatus(status) ? 'tag success' : 'tag'}">${status}</span>`;
 
 function homeCard(home: Home, hasPage: boolean, R: Render): Markup {
   const photo = R.img(home.photos[0]);
@@ -189,7 +188,7 @@ function homePage(home: Home, back: LoadContext['page']): ExtraPage {
 
 async function shownHomes(context: LoadContext, block: Block): Promise<Home[]> {
   const isShown = (status: string): boolean =>
-    !isSold(status) && !isOffMarket(status) && (block['which'] === 'all' || !spokenFor.test(status));
+    !isSoldStatus(status) && !isOffMarket(status) && (block['which'] === 'all' || !spokenFor.test(status));
   const chosen = (await allListings(context))
     .filter((listing) => isShown(listingStatus(listing)))
     .slice(0, within(block['count'], 1, 60, 12));
@@ -242,7 +241,7 @@ export const homes: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Recently sold', count: 6 },
     async load(context, block) {
       const soldOn = (listing: AnyRecord): string => dayKey(firstText(listing, 'closeDate', 'soldDate'));
-      const closed = (await allListings(context)).filter((listing) => isSold(listingStatus(listing)));
+      const closed = (await allListings(context)).filter((listing) => isSoldStatus(listingStatus(listing)));
       const sold = (await ownOf(context, closed)).toSorted((a, b) => soldOn(b).localeCompare(soldOn(a)));
       return cardsOf(context, sold.slice(0, within(block['count'], 1, 60, 6)));
     },
@@ -266,7 +265,7 @@ export const homes: { [kind: string]: BlockKind } = {
       const listingId = (record: AnyRecord): string => firstText(record, 'listingRef', 'listing').replace(/^[a-z_\d]+:/, '');
       const ids = new Set(coming.map(({ record }) => listingId(record)));
       const open = (await allListings(context)).filter(
-        (listing) => ids.has(listing.id) && !isSold(listingStatus(listing)) && !isOffMarket(listingStatus(listing)),
+        (listing) => ids.has(listing.id) && !isSoldStatus(listingStatus(listing)) && !isOffMarket(listingStatus(listing)),
       );
       const byId = new Map((await cardsOf(context, await ownOf(context, open))).map((home) => [home.id, home]));
       return coming
