@@ -277,7 +277,8 @@ test('homes for sale are found by their words, and a new price is planned, store
   });
   expect(await app.api(startListings, { q: 'my listings' })).toMatchObject({ total: 0, chips: ['Yours', 'On the market'] });
   await app.store.put(type, { id: 'h3', name: '16 Elm Street', status: 'Active Under Contract' });
-  expect(await app.api(startListings, { q: 'homes in escrow' })).toMatchObject({ rows: [{ id: 'h3' }], chips: ['In escrow'] });
+  await app.store.put(type, { id: 'h5', name: '18 Elm Street', status: 'Under agreement' });
+  expect(await app.api(startListings, { q: 'homes in escrow' })).toMatchObject({ total: 2, chips: ['In escrow'] });
   await app.store.put(type, { id: 'h4', name: '3 Oak Lane', town: 'St. Louis', listPrice: 300_000 });
   for (const q of [
     'homes in st. louis under 2m',

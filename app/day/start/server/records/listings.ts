@@ -39,7 +39,7 @@ export function listingOf(app: App, type: Table, record: AnyRecord): HomeSummary
 
 const numberOf = (value: unknown): number => readAmount(value) ?? 0;
 
-const underContract = /pending|under ?contract|contingent|escrow/;
+const underContract = /pending|under ?(?:contract|agreement)|contingent|escrow/;
 /** What listing services write where people say these words. */
 const alsoCalled: { readonly [asked: string]: RegExp } = { sold: /closed/, pending: underContract, 'in escrow': underContract };
 

@@ -4,7 +4,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { townKey } from '../../shared/address-key.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
-import { _bzFeedbackPublic, homeLabel, isSoldStatus, propertyIdOf } from '../../shared/listing.ts';
+import { _bzFeedbackPublic, homeLabel, isSoldStatus, propertyIdOf, spokenFor } from '../../shared/listing.ts';
 import type { HomeQuestion } from '../../shared/home-records.ts';
 import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
 import type { SellerPart } from '../../shared/seller-page.ts';
@@ -99,7 +99,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
   const town = firstText(property ?? {}, 'city') || firstText(listing, 'city');
   const isSold = isSoldStatus(status);
   const timeline = isSold ? undefined : await _szTimelineFor(app, listing, property);
-  const isUnderContract = !isSold && (timeline !== undefined || /pending|under contract|contingent/i.test(status));
+  const isUnderContract = !isSold && (timeline !== undefined || spokenFor.test(status));
   const note = text(listing.sellerUpdate);
   const questions = (listing.faq ?? []).filter((one) => one.q && (one.source === 'buyer' || one.public));
   const feedback = shows('feedback') && _bzFeedbackPublic(listing.sdFeedback);

@@ -241,6 +241,9 @@ test('a seller reads what homes like theirs ask, and each showing once', async (
   expect(showings).toHaveLength(2);
   expect(coming).toEqual([{ date: '2999-01-05', at: '14:00' }]);
   expect(JSON.stringify(sellerBlocks(content))).toContain('2:00 PM');
+  // Some services call it so.
+  await put('own', 1_200_000, { propertyRef: 'property:own', listingStatus: 'Under agreement' });
+  expect(await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!)).toHaveProperty('deal');
   expect([nearby.length, nearby.slice(-2).map(({ address }) => address)]).toEqual([8, ['manor', 'villa']]);
   await app.close();
 });
