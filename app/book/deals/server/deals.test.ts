@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
@@ -8,6 +8,7 @@ import { reviewIdOf } from '../shared/close-reason.ts';
 import * as routes from '../shared/deal-routes.ts';
 import { quotaRoute } from '../shared/quota.ts';
 import { stallingDeals } from '../shared/stall.ts';
+import { rebuild } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
 import { deals } from './door.ts';
 
@@ -73,6 +74,14 @@ test('a closed deal keeps its stage by every route, and takes other edits', asyn
   expect(await app.use(deals).setCloseReason('d1', 'Weather')).toEqual({ ok: false, error: 'That is not one of the reasons.' });
   await app.use(deals).setCloseReason('d1', '');
   expect(app.store.get('opportunity', 'd1')).toMatchObject({ closeReason: '', closeReasonAt: '' });
+});
+
+test('a deal took the days between its start and its close, as a calendar counts them', async () => {
+  vi.stubEnv('TZ', 'America/New_York');
+  const app = await start();
+  await app.store.put('opportunity', { id: 'd2', stage: 'Closed Lost', startedAt: '2026-03-01', closeDate: '2026-03-20' });
+  await rebuild(app, 'd2');
+  expect(app.store.get('close_review', reviewIdOf('d2'))).toMatchObject({ cycleDays: 19 });
 });
 
 test('a deal that was moved by mistake goes back as if it had never left its stage', async () => {

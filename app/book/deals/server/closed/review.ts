@@ -6,6 +6,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
+import { daysUntil } from '#day/calendar/shared/due.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { directionOf, otherAddress, timeOf as mailTime, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
@@ -21,8 +22,6 @@ import { type LightDeal, lightDeals } from '../light-deals.ts';
 import { happenedAt } from '../stall-signals.ts';
 import { scanMail } from './mail-scan.ts';
 import { make, openedOf, type ReviewRun } from './close-auto.ts';
-
-const day = 86_400_000;
 
 /** A meeting or a call. */
 interface Touch {
@@ -104,7 +103,7 @@ export async function rebuild(app: App, oppId: string): Promise<void> {
     outcome: isWon(deal) ? ('won' as const) : ('lost' as const),
     openedAt,
     closedAt,
-    cycleDays: openedAt && closedAt ? Math.floor((timeOf(closedAt) - timeOf(openedAt)) / day) : 0,
+    cycleDays: openedAt && closedAt ? Math.max(0, -daysUntil(openedAt, new Date(closedAt))) : 0,
     meetings: during.filter(({ isMeeting }) => isMeeting).length,
     mailsSent: scan.sent,
     replies: scan.replies,
