@@ -78,6 +78,7 @@ test('a closed deal keeps its stage by every route, and takes other edits', asyn
 
 test('a deal took the days between its start and its close, as a calendar counts them', async () => {
   vi.stubEnv('TZ', 'America/New_York');
+  onTestFinished(() => void vi.unstubAllEnvs());
   const app = await start();
   await app.store.put('opportunity', { id: 'd2', stage: 'Closed Lost', startedAt: '2026-03-01', closeDate: '2026-03-20' });
   await rebuild(app, 'd2');

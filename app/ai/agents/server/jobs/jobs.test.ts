@@ -43,6 +43,7 @@ test('a request for a meeting is answered with times, and gets no plain reply be
 
 test('whoever is away for a whole day is offered for no hour of it, wherever they are', async () => {
   vi.stubEnv('TZ', 'Australia/Sydney');
+  onTestFinished(() => void vi.unstubAllEnvs());
   const app = await startAgentApp();
   const [day, next] = [dayFrom(Date.now(), 3), dayFrom(Date.now(), 4)];
   const times = { meetingStart: `${day}T00:00:00.000Z`, meetingEnd: `${next}T00:00:00.000Z` };
