@@ -60,6 +60,7 @@ test('a booked call leaves the sequences alone that go on after one, such as the
   for (const contactId of ['p1', 'p2'])
     for (const sequenceId of ['Seq-fair', 'Seq-1'])
       await app.store.put('scheduled_email', { id: `${contactId} ${sequenceId}`, contactId, sequenceId, status: 'pending' });
+  for (const id of ['p1', 'p2']) await app.store.patch('contact', id, { currentSequence: 'Seq-1' });
   await app.store.put('scheduled_email', { id: 'news', contactId: 'p1', kind: 'event_notice', status: 'pending' });
   await app.api(updateCallBooked, { ...ada, callBooked: 'yes' });
   const statuses = app.store.getAll('scheduled_email').map(({ id, status }) => [id, status]);
@@ -70,7 +71,7 @@ test('a booked call leaves the sequences alone that go on after one, such as the
     'p2 Seq-fair': 'pending',
     'p2 Seq-1': 'cancelled',
   });
-  expect(app.store.get('contact', 'p2')).toMatchObject({ status: 'replied' });
+  expect(app.store.getAll('contact')).toMatchObject([{ currentSequence: 'Seq-fair' }, { status: 'replied', currentSequence: 'Seq-fair' }]);
   expect(app.store.get('contact', 'p2')).not.toHaveProperty('callBooked');
   expect((await app.store.find('note', { entityId: 'p2' })).map(({ text }) => text)).toEqual([
     'A call was booked with a colleague — 1 scheduled email cancelled',

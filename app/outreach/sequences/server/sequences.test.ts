@@ -109,6 +109,7 @@ test('of two colleagues who enrol one person in the same hour, the one whose fir
 test('unenrolling and deleting cancel held mails too, and an opt-out stays one', async () => {
   const id = await startSequence(app, ['ann', 'ben', 'cy']);
   await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);
+  await expect.poll(() => statusesOf(app, 'cy')).toEqual(['cancelled', 'cancelled', 'cancelled']);
   expect(await app.api(heldPeople, {})).toEqual({ ok: true, contactIds: ['ann', 'ben'] });
   for (const contactId of ['ann', 'cy']) await app.api(unenrollContact, { contactId, reason: 'manual' });
   expect(await app.api(unenrollContact, { contactId: 'ann', reason: 'manual' })).toEqual({ ok: true, cancelled: 0, wasIn: false });

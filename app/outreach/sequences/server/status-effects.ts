@@ -11,6 +11,7 @@ import { sendQueue, type Effects, type StatusEffects } from './door.ts';
 import { sharingAddress } from './person.ts';
 import { goesOn, ruleFor } from './queue.ts';
 import { resuming } from './resume.ts';
+import { isAhead } from './worker/file-sent.ts';
 
 const stopping = new Set(['opt-out', 'REMOVE', 'stopped', 'call booked']);
 const holding = new Set(['replied', 'paused']);
@@ -98,15 +99,24 @@ async function changeSends(app: App, contactId: string, status: string, effects:
 /** Of imports there are fields that no contact has by itself. */
 const contactTable = tableName('contact');
 
-async function endSequence({ store, use }: App, id: string, status: string, cancelled: number): Promise<void> {
+/** The sequence that a person is in still after a booked call: their present one, or another that goes on. */
+async function goesOnIn(app: App, contactId: string, current: unknown): Promise<string | undefined> {
+  const rows = (await app.store.find('scheduled_email', { contactId })).filter(isAhead);
+  const left = rows.filter((row) => goesOn(app, row, 'stopOnCallBooked')).map(({ sequenceId }) => sequenceId);
+  return left.find((sequenceId) => sequenceId === current) ?? left[0];
+}
+
+async function endSequence(app: App, id: string, status: string, cancelled: number): Promise<void> {
+  const { store, use } = app;
   const contact = store.get(contactTable, id);
   if (!contact) return;
-  const goesOnWaiting = store.get('sequence', String(contact['currentSequence']))?.enrollRules?.stopOnCallBooked === false;
+  const currentSequence = status === 'call booked' ? await goesOnIn(app, id, contact['currentSequence']) : undefined;
   // A call with one person takes their colleagues out of their sequences too, and is no call with them.
   const isColleagues = status === 'call booked' && contact['status'] !== status && !isCallBooked(contact);
   const isBooked = status === 'call booked' && !isColleagues && !isCallBooked(contact);
   const changes = {
-    ...(!(status === 'call booked' && goesOnWaiting) && outOfSequence(contact)),
+    ...outOfSequence(contact),
+    ...(currentSequence && { currentSequence }),
     ...(isBooked && { callBooked: 'yes' }),
   };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);
