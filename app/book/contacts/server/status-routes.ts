@@ -60,22 +60,26 @@ export const answerStatus: Answered[] = [
     return { ok: true };
   }),
   answer(migrateSequences, {}, async (_, { store }) => {
-    const waiting = await store.findAny('scheduled_email', { status: ['pending', 'paused', 'handed'] });
-    const enrolled = new Map(
-      waiting.flatMap(({ contactId, sequenceId }) => (contactId && sequenceId ? [[contactId, sequenceId] as const] : [])),
+    const waiting = await store.findAny('scheduled_email', { status: ['pending', 'paused', 'processing', 'handed'] });
+    const enrolled = Map.groupBy(
+      waiting.filter(({ contactId, sequenceId }) => contactId && sequenceId),
+      ({ contactId = '' }) => contactId,
     );
     let [contacts, updated] = [0, 0];
-    for (const [id, currentSequence] of enrolled) {
+    async function stamp(id: string, currentSequence: string): Promise<void> {
+      if (await store.patch('contact', id, { currentSequence }, { actor: 'system' })) updated += 1;
+    }
+    for (const [id, rows] of enrolled) {
       await pause();
       const contact = store.get('contact', id);
       if (contact) contacts += 1;
-      if (
-        contact &&
-        contact.currentSequence !== currentSequence &&
-        (await store.patch('contact', id, { currentSequence }, { actor: 'system' }))
-      )
-        updated += 1;
+      const isThere = rows.some(({ sequenceId }) => sequenceId === contact?.currentSequence);
+      if (contact && !isThere) await stamp(id, rows.at(-1)!.sequenceId!);
     }
+    // A name that came with a list says where somebody was elsewhere.
+    const isOurs = (sequence: string): boolean => sequence.startsWith('Seq-') || store.get('sequence', sequence) !== null;
+    const left = (await store.findLiteSoon('contact', ['currentSequence'])).filter(({ id }) => !enrolled.has(id));
+    for (const { id, currentSequence } of left) if (currentSequence && isOurs(String(currentSequence))) await stamp(id, '');
     return { ok: true, contacts, updated };
   }),
 ];

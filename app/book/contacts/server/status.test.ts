@@ -52,6 +52,20 @@ test.each(['company', 'partner'])('a booked call takes the colleagues at the sam
   expect(app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
 });
 
+test('stamping sequences puts right whom an older version left in one that is gone or has nothing more for them', async () => {
+  const app = await start();
+  await app.store.put('sequence', { id: 'Seq-1', name: 'Spring' });
+  await app.store.put('sequence', { id: 'Seq-2', name: 'Fair' });
+  for (const sequenceId of ['Seq-1', 'Seq-2'])
+    await app.store.put('scheduled_email', { id: sequenceId, contactId: 'p1', sequenceId, status: 'pending' });
+  const current = { p1: 'Seq-1', p2: 'Seq-2', p3: 'Seq-gone', p4: 'Spring, from a list' };
+  for (const [id, currentSequence] of Object.entries(current))
+    await app.store.put('contact', { ...app.store.get('contact', id), id, currentSequence });
+  expect(await app.api(migrateSequences, {})).toEqual({ ok: true, contacts: 1, updated: 2 });
+  const stamped = app.store.getAll('contact').map(({ id, currentSequence }) => [id, currentSequence]);
+  expect(Object.fromEntries(stamped)).toEqual({ ...current, p2: '', p3: '' });
+});
+
 test('a booked call leaves the sequences alone that go on after one, such as the reminders of an event', async () => {
   const app = await start();
   const goesOn = { enrollRules: { stopOnCallBooked: false } };
