@@ -40,6 +40,7 @@ export function isElsewhere({ use }: App, { companyId: of }: Partial<Opportunity
 function listed(app: App, deal: Opportunity): DealPeople {
   const people = peopleOn(app.store, deal).map((contact) => ({
     ...personOf(contact),
+    photo: firstText(contact, 'photo', 'photoUrl'),
     main: contact.id === deal.contactId,
     ...(isElsewhere(app, deal, contact) && { elsewhere: true as const }),
   }));

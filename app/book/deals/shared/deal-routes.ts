@@ -48,6 +48,7 @@ export interface DealPerson {
   title: string;
   company: string;
   email: string;
+  photo?: string;
   main?: boolean;
   /** Has left, or asked for no mail. */
   noMail?: true;

@@ -39,6 +39,7 @@ export interface MappedContact {
   id: string;
   name: string;
   title: string;
+  photo: string;
   role: string;
   onDeal: boolean;
 }

@@ -96,11 +96,11 @@ export function _zvDealPeopleFind(text: string): void {
   document.getElementById('dealPeopleFound')?.replaceChildren();
 }
 
-function personRow({ contactId, name, title, email, main }: DealPerson, isReadOnly: boolean): Html {
+function personRow({ contactId, name, title, email, photo, main }: DealPerson, isReadOnly: boolean): Html {
   const tools = html`<span class="tools">${!main && iconButton({ label: `Make ${name} the main person`, icon: 'star', small: true, press: call('_zvDealPeopleMain', contactId) })}
     ${iconButton({ label: `Take ${name} off this deal`, icon: 'close', small: true, press: call('_zvDealPeopleRemove', contactId) })}</span>`;
   return row({
-    mark: avatar({ name, picture: on._zvContactPicture(contactId), contact: contactId }),
+    mark: avatar({ name, picture: on._zvContactPicture(contactId) || photo, contact: contactId }),
     title: html`<span class="cut">${name}</span>${main && pill('Main', 'muted')}`,
     detail: title || email,
     press: call('_entityOpenContact', contactId),

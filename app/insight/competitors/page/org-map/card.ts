@@ -14,7 +14,7 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-function contactRow({ id, name, title, onDeal }: MappedContact, context: CardContext): Html {
+function contactRow({ id, name, title, photo, onDeal }: MappedContact, context: CardContext): Html {
   const mark =
     context.type === 'opportunity' &&
     button({
@@ -25,7 +25,7 @@ function contactRow({ id, name, title, onDeal }: MappedContact, context: CardCon
       press: call('_omDeal', context.id, id, !onDeal, element),
     });
   return row({
-    mark: avatar({ name, picture: on._zvContactPicture(id), contact: id }),
+    mark: avatar({ name, picture: on._zvContactPicture(id) || photo, contact: id }),
     title: name,
     detail: title,
     press: call('_entityOpenContact', id),

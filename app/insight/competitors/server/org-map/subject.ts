@@ -95,6 +95,7 @@ export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
       id,
       name,
       title: firstText(contact, 'jobTitle', 'title'),
+      photo: firstText(contact, 'photo', 'photoUrl'),
       role: roles[id] ?? '',
       onDeal: Boolean(members?.ids.has(id) || members?.names.has(writtenNameKey(name))),
     };
