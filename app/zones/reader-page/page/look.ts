@@ -1,6 +1,6 @@
 // A look sets the properties from which the style sheets derive everything else.
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { contrast, hex, legible, mixed, readableOn } from '#core/shared/colour.ts';
+import { contrast, hex, legible, luminance, mixed, readableOn } from '#core/shared/colour.ts';
 import type { FontSlot, SiteLook } from '#zones/looks/shared/site-look.ts';
 
 const isColour = (value: string = ''): boolean => /^#(?:[0-9a-f]{3}){1,2}$/i.test(value);
@@ -13,6 +13,7 @@ function siteProperties({ colors, fonts, radius, head, art, btnHead, dark }: Sit
   return {
     ...Object.fromEntries(colours.map(([role, colour]) => [`--${role}`, colour])),
     'color-scheme': dark ? 'dark' : 'light',
+    '--headerScheme': luminance(hex(colors?.header ?? colors?.bg)) < 0.25 ? 'dark' : 'light',
     '--lift': dark ? '50%' : undefined,
     '--headFont': stackOf(fonts?.heading),
     '--bodyFont': stackOf(fonts?.body),

@@ -136,9 +136,9 @@ function countdown({ startsAt }: PageView, { preview }: RenderOptions): Html | '
   return html`<div${attributes({ class: 'cd', 'data-at': startsAt || undefined })}>${units}</div>`;
 }
 
-/** A narrow page breaks the line between the day and its time, and not within either. */
+/** A narrow page breaks the line between the day and its time, and not within either; the mark between them shows only within a line. */
 function wholeParts(line: string): Html[] {
-  return line.split(/(?<= ·) /).map((part, at) => html`${at ? ' ' : ''}<span>${part}</span>`);
+  return line.split(' · ').map((part, at) => (at ? html` <span><i>·</i> ${part}</span>` : html`<span>${part}</span>`));
 }
 
 type Drawn = Html | Html[] | '' | false | null | undefined;
