@@ -45,7 +45,7 @@ p,ul,dl{margin:0 0 1em}
 a{color:inherit;text-decoration-color:var(--accent);text-decoration-thickness:2px;text-underline-offset:3px}
 img{max-width:100%;display:block}
 [hidden],.hp{display:none!important}
-:focus-visible{outline:3px solid var(--accent);outline-offset:2px}
+:focus-visible{outline:3px solid color-mix(in srgb,var(--accent) 50%,#111827);outline-offset:2px}
 .wrap{max-width:1080px;margin:0 auto;padding:0 20px}
 .skip{position:absolute;left:-999px}
 .skip:focus{left:12px;top:12px;background:#fff;padding:8px 12px;z-index:3}

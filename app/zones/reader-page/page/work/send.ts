@@ -25,7 +25,7 @@ export function accountLink(cid: string | undefined, name: string | undefined): 
 /** No line ends within it. */
 export function wzFmtD(text: string = '', withTime: boolean = false): string {
   const day = monthAndDay(text);
-  return (day && withTime && text.length > 10 ? `${day} ${timeOfDay(text)}` : day).replaceAll(' ', '\u00a0');
+  return (day && withTime && text.length > 10 ? `${day}, ${timeOfDay(text)}` : day).replaceAll(' ', '\u00a0');
 }
 
 export const wzMoney = (amount?: number): string => shortMoney(Number(amount) || 0);
