@@ -48,7 +48,7 @@ test('whoever is away for a whole day is offered for no hour of it, wherever the
   const [day, next] = [dayFrom(Date.now(), 3), dayFrom(Date.now(), 4)];
   const times = { meetingStart: `${day}T00:00:00.000Z`, meetingEnd: `${next}T00:00:00.000Z` };
   await app.store.put('activity', { id: 'fair', allDay: true, dueDate: day, ...times });
-  expect(await busyOnCalendars(app, Date.now())).toEqual([[Date.parse(`${day}T00:00`), Date.parse(`${next}T00:00`)]]);
+  expect((await busyOnCalendars(app, Date.now())).busy).toEqual([[Date.parse(`${day}T00:00`), Date.parse(`${next}T00:00`)]]);
 });
 
 test('nobody is told that the user can’t make a time that has passed', async () => {
