@@ -16,6 +16,7 @@ export {
   _mailFsLoad,
   _mailFsPick,
   _msgvAttFiles,
+  _msgvAttachAll,
   _msgvAttList,
   _msgvAttPick,
   _msgvAttRemove,

@@ -225,12 +225,16 @@ export function _msgvAttPick(hash: string): void {
   byId(id)?.click();
 }
 
-export async function _msgvAttFiles(hash: string, input: HTMLInputElement): Promise<void> {
-  const accepted: File[] = [];
-  for (const file of input.files ?? [])
-    if (fits(file, [..._msgvAttList(hash), ...accepted], ' — share it from Documents instead')) accepted.push(file);
-  const areAll = accepted.length === input.files?.length;
+export function _msgvAttFiles(hash: string, input: HTMLInputElement): Promise<void> {
+  const files = [...(input.files ?? [])];
   input.value = '';
+  return _msgvAttachAll(hash, files);
+}
+
+export async function _msgvAttachAll(hash: string, files: readonly File[]): Promise<void> {
+  const accepted: File[] = [];
+  for (const file of files) if (fits(file, [..._msgvAttList(hash), ...accepted], ' — share it from Documents instead')) accepted.push(file);
+  const areAll = accepted.length === files.length;
   const reading = Promise.all(accepted.map(read)).then((files) => {
     _msgvAttList(hash).push(...files.filter((file) => file !== undefined));
     _msgvAttRender(hash);

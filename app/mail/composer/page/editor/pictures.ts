@@ -118,4 +118,5 @@ export function takePictures(given: ClipboardEvent | DragEvent): void {
   void _imgInsFiles(pictures);
   const others = [...(carried?.files ?? [])].filter((file) => !isPicture(file));
   if (editor.id === composerBody) void on._mailAttachAll(others);
+  else if (editor.matches('.zvMsgvEd')) void on._msgvAttachAll(editor.id.replace('msgv_', ''), others);
 }

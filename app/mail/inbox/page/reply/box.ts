@@ -3,6 +3,7 @@
  * conversation, and a new mail in its own, which gives the thread another hash.
  */
 import { ask } from '#core/page/ask.ts';
+import { takeDropped } from '#core/page/dropped-files.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
@@ -237,7 +238,9 @@ function formOf(hash: string): HTMLElement {
       ${button({ label: 'Send', kind: 'primary', press: call('_msgvSend', hash), more: { id: `msgvsend_${hash}` } })}
     </div>
   </section>`.text;
-  return document.adoptNode(holder.content.firstElementChild as HTMLElement);
+  const form = document.adoptNode(holder.content.firstElementChild as HTMLElement);
+  takeDropped(form, (files) => on._msgvAttachAll(hash, files));
+  return form;
 }
 
 const checkedForMs = 300_000;

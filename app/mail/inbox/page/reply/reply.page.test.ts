@@ -86,6 +86,24 @@ test('a reply that holds an open answer waits for a yes, and keeps its words', a
   box().replaceChildren();
 });
 
+test('files that are dropped on a reply go with it, beside the pictures that stand in it', async () => {
+  layOut(served, [mail('f', 1)]);
+  const hash = await openThread('f1');
+  const dataTransfer = new DataTransfer();
+  for (const [name, type] of [
+    ['Plan.txt', 'text/plain'],
+    ['Photo.png', 'image/png'],
+  ] as const)
+    dataTransfer.items.add(new File(['A plan'], name, { type }));
+  const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+  box().dispatchEvent(drop);
+  await expect.poll(() => on._msgvAttList(hash).map(({ name }) => name)).toEqual(['Plan.txt']);
+  expect(drop.defaultPrevented).toBe(true);
+  document.querySelector('.reply')?.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  await expect.poll(() => on._msgvAttList(hash)).toHaveLength(3);
+  on._msgvClear(hash);
+});
+
 test('whom a reply went to still stands there once it is part of its conversation', async () => {
   layOut(served, [mail('s', 1)]);
   const hash = await openThread('s1');
