@@ -100,7 +100,7 @@ function _zvFilesCtlHtml(group: FileGroup): Html {
   return html`<div class="files-controls">
     ${select({ label: 'Category', bare: true, value: category, choices: [{ value: '', label: 'All categories' }, ...known], change: call('_zvFilesChoose', 'category', value) })}
     ${select({ label: 'Order', bare: true, value: _zvFilesSort(), choices: orders, change: call('_zvFilesChoose', 'sort', value) })}<span class="grow"></span>
-    ${iconButton({ label: isGrid ? 'Show as a list' : 'Show as tiles', icon: isGrid ? 'list' : 'grid', small: true, press: call('_zvFilesChoose', 'view', isGrid ? 'list' : 'grid') })}
+    ${iconButton({ label: isGrid ? 'Show as a list' : 'Show as tiles', icon: isGrid ? 'list' : 'grid', small: true, press: call('_zvFilesChoose', 'view', isGrid ? 'list' : 'grid'), more: { id: 'zvFilesView' } })}
   </div>`;
 }
 
