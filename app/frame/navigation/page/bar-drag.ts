@@ -34,10 +34,12 @@ export function _zvNavBarDragProps(button: HTMLElement, id: string): void {
   };
   button.ondragleave = over(false);
   button.ondrop = (drag) => {
+    const dragged = on._zvNavDragId;
+    // A file is for the window.
+    if (!dragged) return;
     drag.preventDefault();
     over(false)();
-    const dragged = on._zvNavDragId;
     on._zvNavDragId = '';
-    if (dragged) _zvNavMoveBefore(dragged, id);
+    _zvNavMoveBefore(dragged, id);
   };
 }

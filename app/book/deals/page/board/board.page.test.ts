@@ -44,3 +44,15 @@ test('a deal stands where it was dropped while that is being saved, and goes bac
   };
   expect([await ways('Qualified'), await ways('Closed Won')]).toEqual([8, 1]);
 });
+
+test('a file that is dropped where cards, columns or pages are put in order is left to the window', async () => {
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['A plan'], 'Plan.txt'));
+  const drop = new DragEvent('drop', { dataTransfer, cancelable: true });
+  const button = document.createElement('button');
+  on._zvNavBarDragProps(button, 'inbox');
+  await Promise.all([on._pipeDrop(drop, 'Proposal'), on._etHdrDrop(drop, 'company', 'city')]);
+  on._zvDockDrop(drop, 'panel:inbox');
+  button.dispatchEvent(drop);
+  expect(drop.defaultPrevented).toBe(false);
+});

@@ -275,8 +275,10 @@ export function _pipeDragEnd(): void {
 }
 
 export async function _pipeDrop(drop: DragEvent, stage: string): Promise<void> {
-  drop.preventDefault();
   const id = drop.dataTransfer?.getData('text/plain') || _pipeDragId;
+  // A file is for the window.
+  if (!id) return;
+  drop.preventDefault();
   _pipeDragEnd();
   // Put back where it stood, a deal keeps the stage that another system named.
   const deal = _pipeAllOpps.find((one) => one.id === id);

@@ -58,11 +58,12 @@ wrap('_fmNews', 'columns', (before) => (types) => {
 });
 
 export async function _etHdrDrop(drag: DragEvent, type: string, targetKey: string): Promise<void> {
+  if (!_etHdrDrag) return;
   drag.preventDefault();
   _etHdrDragLeave(drag);
   const dragged = _etHdrDrag;
   _etHdrDrag = null;
-  if (dragged?.type !== type || dragged.key === targetKey) return;
+  if (dragged.type !== type || dragged.key === targetKey) return;
   const { columns } = await _getColumnConfig(type, true);
   const [from, to] = [dragged.key, targetKey].map((key) => columns.findIndex((column) => column.key === key));
   if (from === undefined || to === undefined || from < 0 || to < 0) return;

@@ -82,10 +82,11 @@ function storeOrder(keys: string[]): void {
 
 /** Puts the dragged section before the one on which it was dropped. */
 export function _ddSecDrop(drop: Event, targetKey: string): void {
-  drop.preventDefault();
   const dragged = _ddSecDragKey;
+  if (!dragged) return;
+  drop.preventDefault();
   _ddSecDragKey = '';
-  if (!dragged || dragged === targetKey) return;
+  if (dragged === targetKey) return;
   const keys = _ddOrderedSections().flatMap(({ key }) => (key === dragged ? [] : key));
   const at = keys.indexOf(targetKey);
   storeOrder(at < 0 ? [...keys, dragged] : keys.toSpliced(at, 0, dragged));

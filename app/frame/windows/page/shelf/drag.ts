@@ -23,9 +23,10 @@ export function _zvDockDragEnd(): void {
 }
 
 export function _zvDockDrop(event: DragEvent, targetId: string): void {
+  if (!dragged) return;
   event.preventDefault();
   event.stopPropagation();
-  if (dragged) movePill(dragged, targetId);
+  movePill(dragged, targetId);
 }
 
 async function openBeside(side: string, { id, label, icon, open, meta }: Pill): Promise<void> {

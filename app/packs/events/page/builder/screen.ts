@@ -399,9 +399,10 @@ function letDrag(list: HTMLElement): void {
   list.addEventListener('dragstart', (event) => (from = atOf(event)));
   list.addEventListener('dragover', (event) => from !== -1 && atOf(event) !== -1 && event.preventDefault());
   list.addEventListener('drop', (event) => {
+    if (from === -1) return;
     event.preventDefault();
     const to = atOf(event);
-    if (from !== -1 && to !== -1 && from !== to) _epdMove(from, to);
+    if (to !== -1 && from !== to) _epdMove(from, to);
     from = -1;
   });
 }
