@@ -12,7 +12,7 @@ const { _zvCompanyPick, _zvContactPick } = await import('./pickers.ts');
 test.for([
   ['{ArrowDown}{Enter}', results[1]],
   ['{ArrowUp}{Enter}', { create: 'Harlow' }],
-  ['{Escape}{Escape}', undefined],
+  ['{Escape}', undefined],
 ] as const)('the company picker answers %s', async ([keys, picked]) => {
   openFrame();
   const asked = _zvCompanyPick({ title: 'Which company?', guess: 'Harlow', allowCreate: true });
@@ -25,6 +25,6 @@ test('the contact picker looks for a name without what stands around it on pages
   openFrame();
   const asked = _zvContactPick({ title: 'Who is it?', guess: 'Prof. Karl Weiß, PhD' });
   await expect.poll(() => requests.at(-1)?.query.get('q')).toBe('Karl Weiß');
-  await userEvent.keyboard('{Escape}{Escape}');
+  await userEvent.keyboard('{Escape}');
   expect(await asked).toBeUndefined();
 });

@@ -97,6 +97,8 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
   });
   input.addEventListener('keydown', (press) => {
     if (press.key === 'Enter') choose(marked);
+    // Of a name that was typed, the browser's first Escape empties the line.
+    else if (press.key === 'Escape' && input.value === guess) dialog.close();
     else if (press.key === 'ArrowDown' || press.key === 'ArrowUp') mark(marked + (press.key === 'ArrowDown' ? 1 : -1));
     else return;
     press.preventDefault();
