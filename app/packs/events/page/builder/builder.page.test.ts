@@ -222,7 +222,7 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
   expect(served.asked.find(({ path }) => path === '/api/entity/marketing_event')?.body).toMatchObject({
     record: {
       name: 'Tasting',
-      time: `6:00 PM ${zoneWord()}`,
+      time: `6:00 PM ${zoneWord()}`.trim(),
       eventFormat: 'online',
       joinUrl: 'https://zoom.us/j/1',
       location: '',

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { EvView } from './state.ts';
 
 openFrame();
@@ -27,7 +28,7 @@ test('an event is checked step by step, shows its page, and a list that can’t 
   on._zvsEv('capacity', '40 people');
   const frame = document.querySelector<HTMLIFrameElement>('#zvsEvPrev');
   await expect.poll(() => frame?.contentDocument?.body?.textContent).toContain('● 40 spots left');
-  expect(frame?.contentDocument?.body?.textContent).toMatch(/6:00 PM – 8:00 PM [A-Z]{2,4}/);
+  expect(frame?.contentDocument?.body?.textContent).toContain(`6:00 PM – 8:00 PM ${zoneWord()}`.trim());
   on._zvsEvStep(3);
   expect(state().step).toBe(3);
   on._zvsEv('replyTo', 'me@us.x');
