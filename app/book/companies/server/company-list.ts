@@ -5,7 +5,8 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
+import { sideAmong } from '#mail/filing/shared/wall.ts';
 import { companyList, type CompanyRow } from '../shared/company-list.ts';
 
 const fields = ['companyName', 'name', 'companyUrl', 'url'] as const;

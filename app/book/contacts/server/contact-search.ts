@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 import { withoutTitle } from '../shared/name-marks.ts';
 

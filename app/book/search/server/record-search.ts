@@ -11,7 +11,7 @@ import { calledTypes, customTypes, withNumber, type AnyFound } from '#book/recor
 import { numberFields } from '#book/records/shared/number-fields.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
 import { nameInOne, parted } from '../shared/unspaced.ts';

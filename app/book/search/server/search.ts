@@ -4,7 +4,7 @@ import { hasLeftOut, lookedFor } from '#core/shared/searched.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { accountIdOf, accountWith, isLeftBehind, isLostNote, meantType } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide } from '#mail/filing/shared/wall.ts';
+import { isSide } from '#mail/filing/shared/sides.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import type { SearchHit } from '../shared/search-all.ts';

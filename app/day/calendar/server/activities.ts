@@ -17,7 +17,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
 import { doneByOther, ownTasks, recordSync } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { isWithin, moveWithDate } from '../shared/activity-days.ts';

@@ -12,7 +12,8 @@ import { customTypes } from '#book/records/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
+import { sideAmong } from '#mail/filing/shared/wall.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { deepDiveList, type DeepDiveRow } from '../shared/dd-list.ts';
 

@@ -9,7 +9,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _RV_NOT_PAGES, mostKept, pageName, pruned, type RecentEntry, visited, withoutGhosts } from '../shared/recent.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { isWalled, showsIn } from '#mail/filing/shared/wall.ts';
+import { isWalled, showsIn } from '#mail/filing/shared/sides.ts';
 import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
 import { _zvUiMode, hasPage } from './mode.ts';

@@ -8,7 +8,8 @@ import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
+import { sideAmong } from '#mail/filing/shared/wall.ts';
 import { auditedCompanies, isOfSite, staleMs, type AuditedCompany, type AuditFilter, type LatestAudit } from '../shared/audit-runs.ts';
 
 export interface AuditRun {

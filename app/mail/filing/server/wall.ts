@@ -10,18 +10,8 @@ import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _mailAcctSide, hasWorkMailbox, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
-import {
-  _coSideOf,
-  isSide,
-  isWalled,
-  linkFields,
-  madeFromMail,
-  showsIn,
-  sideAmong,
-  sideFields,
-  type OffWork,
-  type Sided,
-} from '../shared/wall.ts';
+import { isSide, isWalled, showsIn } from '../shared/sides.ts';
+import { _coSideOf, linkFields, madeFromMail, sideAmong, sideFields, type OffWork, type Sided } from '../shared/wall.ts';
 
 export type SideOf = (companyId: string) => Side | '';
 

@@ -2,19 +2,9 @@ import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { plainAddress, presync } from '#mail/mailbox/shared/account-query.ts';
 import { _modeTagOf, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { isSide, showsIn } from './sides.ts';
 
 // The wall between work and life. Every mailbox and every company stands on a side; an empty side is both.
-
-export const isSide = (mode: unknown): mode is Side => mode === 'work' || mode === 'life';
-
-const walled = new Set(['company', 'contact', 'opportunity', 'lead']);
-/** Whether the lists of a type are parted: records of the others show on both sides. */
-export const isWalled = (type: string): boolean => walled.has(type);
-
-/** Whether something on a side shows in a mode; a mode that is no side has no wall. */
-export function showsIn(side: Side | '', mode: string | undefined): boolean {
-  return !side || !isSide(mode) || side === mode;
-}
 
 /** The known accounts that a mode may see, with what it takes to place any other. */
 export interface AllowedAccounts {

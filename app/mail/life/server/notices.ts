@@ -4,7 +4,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import type { LifeNotice } from '../shared/commerce.ts';
 import { dollars } from '../shared/money.ts';

@@ -9,7 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
 import { _deriveOrg, _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { nameOf, suggestByName, suggestCompany, type Suggestion } from '../../shared/document.ts';
 import { extractionQueue } from '../extraction/extraction.ts';

@@ -6,7 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
+import { isSide, showsIn } from '#mail/filing/shared/sides.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { _mailHappened, directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';

@@ -10,7 +10,7 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { isAccount } from '../../shared/entity-type.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
-import { isWalled } from '#mail/filing/shared/wall.ts';
+import { isWalled } from '#mail/filing/shared/sides.ts';
 import { ofThisSide, readSides } from '../lists/sides.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState } from './state.ts';

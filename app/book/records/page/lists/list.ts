@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import type { FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
-import { isWalled } from '#mail/filing/shared/wall.ts';
+import { isWalled } from '#mail/filing/shared/sides.ts';
 import { fiscalYearStart } from '#team/dashboard/shared/config.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { namesQuarter, withQuarters } from '../../shared/quarter-filter.ts';

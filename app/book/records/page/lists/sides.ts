@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
+import { _coSideOf, companySides, sideAmong } from '#mail/filing/shared/wall.ts';
 import type { RowTest } from './list-rows.ts';
 
 /** Only the server knows what hangs off a company. Until it has told, a company stands where its own record puts it. */

@@ -3,7 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { type PersonParts } from '#book/contacts/shared/person-name.ts';
 import { mayShareName } from '#book/contacts/shared/same-person.ts';
 import { haveOtherForms } from '#book/companies/shared/company-name.ts';
-import { isSide } from '#mail/filing/shared/wall.ts';
+import { isSide } from '#mail/filing/shared/sides.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, generationOf, matchKeys, numberKey } from './match-keys.ts';
 import { isPersonType, personOf } from './person-places.ts';

@@ -27,7 +27,7 @@ import {
   type NewCall,
 } from '../../shared/calls.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
 import { liveWatch } from '../live/detected.ts';
 import { accountOf } from '../log/log.ts';
 import { endWithin, transcribe } from './speech-to-text.ts';

@@ -9,7 +9,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { osa } from '#book/records/shared/similarity.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
+import { showsIn } from '#mail/filing/shared/sides.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { type FuzzyRow, startFuzzy } from '../../shared/ask.ts';
 
