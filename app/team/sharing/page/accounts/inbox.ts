@@ -81,7 +81,7 @@ export async function _loadShareInbox(): Promise<void> {
   const rooms = read.ok ? read.rooms.filter((room) => isAccountShare(room) && room.mine === false && !room.accepted) : [];
   const content = inbox.ok
     ? inboxHtml(inbox.items, rooms, read.ok ? inbox.trouble : read.error)
-    : empty({ text: inbox.error, alert: true, action: tryAgain(call('loadSharesInbox')) });
+    : empty({ text: `What was shared with you could not be read: ${inbox.error}`, alert: true, action: tryAgain(call('loadSharesInbox')) });
   for (const place of places()) rewrite(place, content);
   tabInbox()?.querySelector('.count')?.remove();
   tabInbox()?.insertAdjacentHTML('beforeend', badge(rooms.length + (inbox.ok ? inbox.items.length : 0)).text);

@@ -26,7 +26,11 @@ function feedRow({ ownerName, actionType, category, color, entityType, entityId,
 export async function loadSharedFeed(): Promise<void> {
   if (!document.getElementById('suFeed')) return;
   const answer = await ask(sharedFeed, {});
-  if (!answer.ok) return drawInto('suFeed', empty({ text: answer.error, alert: true, action: tryAgain(call('loadSharedFeed')) }));
+  if (!answer.ok)
+    return drawInto(
+      'suFeed',
+      empty({ text: `The activity could not be read: ${answer.error}`, alert: true, action: tryAgain(call('loadSharedFeed')) }),
+    );
   const { updates } = answer;
   const actions = button({ label: 'Clear', small: true, disabled: !updates.length, press: call('_clearSharedActivity') });
   const rows = updates.length
