@@ -36,6 +36,21 @@ test('cards that could not be read are not taken for none', async () => {
   expect([drawn(), pinned()]).toEqual(['abcd', '']);
 });
 
+test('tasks that could not be read are not taken for none, and those on screen stay', async () => {
+  const next = document.getElementById('dashNext')!;
+  const tasks = '/api/start/tasks-due';
+  next.replaceChildren();
+  served.answers[tasks] = { ok: false, error: 'The database is locked.' };
+  await on.goPanel('summary');
+  await vi.waitFor(() => expect(next.textContent).toContain('Your tasks could not be read.'));
+  served.answers[tasks] = { ok: true, today: '2026-03-03', rows: [{ id: 't1', subject: 'Call Ann', due: '2026-03-03', who: 'Ann' }] };
+  await on.goPanel('summary');
+  await vi.waitFor(() => expect(next.textContent).toContain('Call Ann'));
+  served.answers[tasks] = { ok: false, error: 'The database is locked.' };
+  await (await import('./next.ts')).showNext(next);
+  expect(next.textContent).toContain('Call Ann');
+});
+
 test.each([
   ['a', 'c', 'bcad'],
   ['d', 'b', 'adbc'],

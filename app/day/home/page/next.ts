@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, row } from '#core/page/kit.ts';
+import { button, card, empty, row, tryAgain } from '#core/page/kit.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -17,10 +17,17 @@ export async function showNext(place: HTMLElement): Promise<void> {
       due.rows.map(({ who, due: dueDate, ...task }) => ({ ...task, dueDate, linkedName: who })),
       button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }),
     );
-  const next = tasks || (book.ok && firstSteps(book));
+  // What stands there stays while nothing newer can be read.
+  if (!due.ok && place.childElementCount) return;
+  const next = due.ok ? tasks || (book.ok && firstSteps(book)) : unreadTasks();
   // A box that was ticked stands ticked, whatever became of its task.
   place.onchange = () => wasTouched(place);
   rewrite(place, next || html``);
+}
+
+function unreadTasks(): Html {
+  const again = tryAgain(call('goPanel', 'summary'));
+  return card({ title: 'Due today', body: empty({ text: 'Your tasks could not be read.', action: again, alert: true }) });
 }
 
 function firstSteps({ empty, few, hasMail }: BookState): Html | false {
