@@ -12,6 +12,7 @@ import type { SendAnswer } from '#mail/mailbox/shared/outgoing.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
+import { transport } from '#team/sharing/server/door.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { scheduleEmail, unenrollContact } from '../../shared/enrolment.ts';
@@ -399,4 +400,22 @@ test('of two computers that run a copy of one install, the first alone sends a s
   await holder.store.patch('scheduled_email', firsts[0]!.id, { status: 'pending' });
   await pass(holder);
   expect(world.smtp.deliveries.slice(before)).toHaveLength(2);
+});
+
+test('a step whose person changes as its turn is asked for goes with the next pass', async () => {
+  await using world = await startWorld(features, ['me@quill.example']);
+  const [app] = world.installs;
+  await startSequence(app, ['ann']);
+  const before = world.smtp.deliveries.length;
+  const service = app.use(transport);
+  const { ask } = service;
+  const asked = vi.spyOn(service, 'ask').mockImplementationOnce(async (...sent) => {
+    const answer = await ask(...sent);
+    await app.store.patch('contact', 'ann', { email: 'a.holm@marsvik.example' });
+    return answer;
+  });
+  await sendStep(app, 1);
+  await pass(app);
+  expect(asked).toHaveBeenCalled();
+  expect(world.smtp.deliveries.slice(before).map(({ to }) => to)).toEqual([['a.holm@marsvik.example']]);
 });

@@ -74,12 +74,18 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   /** Takes a row for sending, unless it or its person changed while its message was being made: then the next pass looks again. */
   async function claim(row: ScheduledEmail, contact: Contact, leaving = false): Promise<boolean> {
+    const isAsBefore = (known: ScheduledEmail | null): boolean => {
+      const person = personOf(store, contact.id);
+      const isReachable = Boolean(person) && !_doNotContact(person) && person?.email === contact.email;
+      return isReachable && isDeepStrictEqual(store.get('scheduled_email', row.id), known);
+    };
+    if (!isAsBefore(row)) return false;
+    // Kept before it is asked for: should the row have to wait after all, the service must know it again.
     const turn = row.turn ?? randomUUID();
+    const kept = row.turn ? row : await store.patch('scheduled_email', row.id, { turn });
     const isOurs = row.isOthers || (await hasTurn(row, turn));
-    const person = personOf(store, contact.id);
-    if (!isDeepStrictEqual(store.get('scheduled_email', row.id), row) || !person || _doNotContact(person) || person.email !== contact.email)
-      return false;
-    if (isOurs) await store.patch('scheduled_email', row.id, { status: 'processing', turn, claim: { at: now(), leaving } });
+    if (!isAsBefore(kept)) return false;
+    if (isOurs) await store.patch('scheduled_email', row.id, { status: 'processing', claim: { at: now(), leaving } });
     else await queue.change(row.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason: leftToCopy, isOthers: true });
     return isOurs;
   }
