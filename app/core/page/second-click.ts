@@ -49,8 +49,8 @@ function note({ target, detail, timeStamp: at }: MouseEvent): void {
   const words = control ? withLine(control) : target.textContent;
   const does = control ? callOf(control) || ownWords(control) : words;
   // A filled button does the one thing that its dialog is for, or leads to a step that nobody has read yet.
-  const isDone = control?.matches('.primary') || (!target.closest(typedOn) && isAnother({ does, words }));
-  isLate = detail > 1 && at - meant.at < seenMs && isDone;
+  const isMeantOnce = control?.matches('.primary') || (!target.closest(typedOn) && isAnother({ does, words }));
+  isLate = detail > 1 && at - meant.at < seenMs && isMeantOnce;
   if (!isLate) meant = { does, words, at, others: new Set(control && alike(control).map(withLine)) };
 }
 

@@ -19,13 +19,13 @@ import { keepAliveTimeout, makeHandleRequest, refuseBroken } from './http/server
 import { makeJobs, within, type Jobs } from './jobs.ts';
 import { makeLanDoor } from './lan/door.ts';
 import { listenOnLan } from './lan/listen.ts';
+import { followNetwork } from './network-back.ts';
 import { ledger } from './outbound.ts';
 import { makeOutbound } from './outbound/fetch.ts';
 import { openLedger } from './outbound/ledger.ts';
 import { makeGiveBack } from './perf/give-back.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
-import { followNetwork } from './network-back.ts';
 import { holdPort } from './port/hold.ts';
 import { restart, stop } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';

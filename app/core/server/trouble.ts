@@ -98,6 +98,9 @@ export function reasonOf(error: unknown): string {
   return troubleOf(error) ?? distrustOf(error) ?? unreachedBy(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
+/** The same as a whole sentence, where others may follow it. */
+export const reasonSentence = (error: unknown): string => reasonOf(error).replace(/\.?$/, '.');
+
 /** The error to pass on. Many callers show its message as it is, so it is a sentence where the computer is to blame. */
 export function inWords(error: unknown): unknown {
   const sentence = troubleOf(error);

@@ -22,7 +22,7 @@ export const pageTables = `CREATE TABLE IF NOT EXISTS event_pages (
   CREATE INDEX IF NOT EXISTS event_pages_owner ON event_pages (owner);
   CREATE TABLE IF NOT EXISTS event_images (
     token TEXT NOT NULL, h TEXT NOT NULL, mime TEXT NOT NULL, bytes BLOB NOT NULL, PRIMARY KEY (token, h));
-  -- Its day is an hour by now, as in 2030-03-10T21: each host has a midnight of their own.
+  -- The day holds an hour, as in 2030-03-10T21, for each host has a midnight of their own; the oldest rows hold a whole day.
   CREATE TABLE IF NOT EXISTS event_views (
     token TEXT NOT NULL, ref TEXT NOT NULL, day TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (token, ref, day));`;
 

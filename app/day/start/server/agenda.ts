@@ -74,6 +74,7 @@ function isUndone(task: Task): boolean {
   return Boolean(task.dueDate) && !isHeld(task) && !isOver(task);
 }
 
+/** Whether a task is to be done by today. */
 export function isOpenTask(task: Task, today: string): boolean {
   return isUndone(task) && dueDay(task) <= today;
 }
@@ -115,16 +116,19 @@ export const agendaService: Provided = provide(agenda, (app: App) => {
   );
 });
 
-/** The tasks that are due by today, the oldest first. One that runs over several days is due on each of them. */
+/** The tasks that are due by today, the oldest first. One that runs over several days is due on each of them, after that day's own. */
 export async function dueTasks(app: App): Promise<{ today: string; tasks: Task[] }> {
   const today = localDay(new Date(app.now()));
   const { tasks } = await app.use(agenda)();
-  const later = tasks.findIndex((task) => dueDay(task) > today);
+  const later = tasks.findIndex((task) => !isOpenTask(task, today));
   const due = tasks.slice(0, later < 0 ? undefined : later);
-  const dueDateOf = ({ dueDate, endDate }: Task): string => dueOn({ dueDate, endDate }, today);
-  const isRunning = (task: Task): boolean => Boolean(task.endDate) && dueDateOf(task) === today;
-  const { true: running = [], false: others = [] } = Object.groupBy(due, (task) => `${isRunning(task)}` as const);
-  return { today, tasks: [...others, ...running].map((task) => (task.endDate ? { ...task, dueDate: dueDateOf(task) } : task)) };
+  const long = due.flatMap((task) => {
+    const { dueDate, endDate } = task;
+    return endDate ? { ...task, dueDate: dueOn({ dueDate, endDate }, today) } : [];
+  });
+  if (!long.length) return { today, tasks: due };
+  const all = [...due.filter(({ endDate }) => !endDate), ...long];
+  return { today, tasks: all.toSorted((a, b) => dueDay(a).localeCompare(dueDay(b))) };
 }
 
 /** The record that an activity is about. */

@@ -37,6 +37,12 @@ export function primaryMailbox({ gmailEmail, outlookOAuth, outlookAccount }: Con
   return plainAddress(gmailEmail) || plainAddress(outlookOAuth?.account || outlookAccount);
 }
 
+/** Whether Microsoft's sign-in connects the mailbox that has a password here too: the password may be taken no more. */
+export function hasMovedToMicrosoft({ gmailEmail, outlookOAuth, outlookAccount }: Config): boolean {
+  const signedIn = plainAddress(outlookOAuth?.account || outlookAccount);
+  return signedIn !== '' && signedIn === plainAddress(gmailEmail);
+}
+
 /** Whose mail something is: a message, or a group of the mail index. */
 export interface Mailboxed {
   /** The mailbox; empty for the primary one. */

@@ -112,15 +112,15 @@ async function endSequence(app: App, id: string, status: string, cancelled: numb
   if (!contact) return;
   const currentSequence = status === 'call booked' ? await goesOnIn(app, id, contact['currentSequence']) : undefined;
   // A call with one person takes their colleagues out of their sequences too, and is no call with them.
-  const isColleagues = status === 'call booked' && contact['status'] !== status && !isCallBooked(contact);
-  const isBooked = status === 'call booked' && !isColleagues && !isCallBooked(contact);
+  const isNewCall = status === 'call booked' && !isCallBooked(contact);
+  const isTheirs = contact['status'] === status;
   const changes = {
     ...outOfSequence(contact),
     ...(currentSequence && { currentSequence }),
-    ...(isBooked && { callBooked: 'yes' }),
+    ...(isNewCall && isTheirs && { callBooked: 'yes' }),
   };
   if (Object.keys(changes).length) await store.patch(contactTable, id, changes);
   if (!cancelled) return;
-  const text = `${isColleagues ? 'A call was booked with a colleague' : `Status set to ${status}`} — ${counted(cancelled, 'scheduled email')} cancelled`;
+  const text = `${isNewCall && !isTheirs ? 'A call was booked with a colleague' : `Status set to ${status}`} — ${counted(cancelled, 'scheduled email')} cancelled`;
   await use(notes).addNoteToEntity('contact', id, { text, kind: 'sequence_unenroll', reason: status, system: true });
 }

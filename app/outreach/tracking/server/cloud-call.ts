@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { isUnreached, reasonOf } from '#core/server/trouble.ts';
+import { isUnreached, reasonSentence } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 
 /** `status` is absent where no answer came: then nobody knows whether the service did it, unless it was `unheard` of. */
@@ -20,8 +20,6 @@ export async function postTo<Answer extends { ok: true }>(
     const { status } = response;
     return response.ok && answer.ok === true ? (answer as Answer) : { ok: false, error: answer.error || `${name} ${status}`, status };
   } catch (error) {
-    // Other sentences may follow it.
-    const why = reasonOf(error).replace(/\.?$/, '.');
-    return { ok: false, error: `${name} could not be reached: ${why}`, ...(isUnreached(error) && { unheard: true }) };
+    return { ok: false, error: `${name} could not be reached: ${reasonSentence(error)}`, ...(isUnreached(error) && { unheard: true }) };
   }
 }

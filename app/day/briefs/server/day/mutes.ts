@@ -117,8 +117,10 @@ export function makeMuteRoutes(lastOutOf: (app: App, item: ItemRef) => Promise<s
       { section: z.string().min(1), id: z.string().min(1), days: z.number().int().min(0).max(365) },
       async ({ section, id, days }, { store, now }) => {
         const until = new Date(now());
-        if (!days) await store.remove('brief_snooze', keyOf(section, id));
-        if (!days) return { ok: true, until: until.toISOString() };
+        if (!days) {
+          await store.remove('brief_snooze', keyOf(section, id));
+          return { ok: true, until: until.toISOString() };
+        }
         until.setDate(until.getDate() + days);
         // The brief of that morning has it again.
         until.setHours(0, 0, 0, 0);

@@ -121,7 +121,7 @@ async function* changesDue(app: App, text: string): AsyncGenerator<Due> {
 /** Brings what is still ahead in line with a calendar file that came; gives how many meetings of the calendar that changed. */
 export async function followInvitation(app: App, text: string, source: string): Promise<number> {
   const { store, now } = app;
-  const asSystem = { actor: 'system', reason: 'its organizer wrote' };
+  const asSystem = { actor: 'system', reason: 'a calendar file came' };
   const at = new Date(now()).toISOString();
   let count = 0;
   for await (const { activity, reminder, sequence, to } of changesDue(app, text)) {
@@ -130,7 +130,7 @@ export async function followInvitation(app: App, text: string, source: string): 
     const { id, subject = '', companyId = '' } = activity;
     if (to) await _icsLogMeeting(app, to, companyId, source, activity);
     else await store.patch('activity', id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
-    app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${subject}`);
+    app.log(`[import] meeting ${to ? 'moved' : 'called off'} by a calendar file: ${subject}`);
     count++;
   }
   return count;
@@ -152,8 +152,8 @@ function houseOf(address: string): string {
   return isFreeMail(domain) ? address : _domainBrand(domain).dom;
 }
 
-/** Whether a mail may change the meetings of its calendar file: it comes from the organizer, from a colleague of theirs, or from where the invitation came. Every guest has the rest that it takes. */
-export async function isFromOrganizer(app: App, text: string, mail: Sender): Promise<boolean> {
+/** Whether a mail may change the meetings of its calendar file: it comes from the organizer, from a colleague of theirs, or from where the invitation came. The meeting's UID is no proof, for every guest knows it. */
+async function isFromOrganizer(app: App, text: string, mail: Sender): Promise<boolean> {
   const { store, use } = app;
   const sender = houseOf(addressOf(mail));
   for (const uid of new Set(eventsOf(text).events.map((event) => event.uid))) {
@@ -295,10 +295,10 @@ export async function _importInviteMeetings(
     const companyId = mail.companyId || person?.companyId || person?.partnerId || '';
     const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
     for (const file of calendars) {
-      if (!(await isFromOrganizer(app, calendarText(file), mail))) continue;
-      await followInvitation(app, calendarText(file), mail.subject || file.name || 'invite');
-      for (const meeting of invitedMeetings(calendarText(file), app.now()).slice(0, mostOfFile)) {
-        const source = mail.subject || file.name || 'invite';
+      const [text, source] = [calendarText(file), mail.subject || file.name || 'invite'];
+      if (!(await isFromOrganizer(app, text, mail))) continue;
+      await followInvitation(app, text, source);
+      for (const meeting of invitedMeetings(text, app.now()).slice(0, mostOfFile)) {
         const one = await _icsLogMeeting(app, meeting, companyId, source);
         logged.push(one);
         const what = `${one.updated ? 'updated' : 'logged'} from the invite: ${one.subject} (${one.start.slice(0, 16)})`;

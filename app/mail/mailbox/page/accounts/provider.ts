@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
-import { plainAddress } from '../../shared/account-query.ts';
+import { hasMovedToMicrosoft } from '../../shared/account-query.ts';
 import { _emailProviderEff } from '../../shared/providers.ts';
 import { setValue, show, typed } from '#core/page/form-lines.ts';
 
@@ -17,9 +17,7 @@ const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
 function connection(config: Config): { connected: string; byPassword: boolean; trouble: string } {
   const { gmail, gmailEmail, gmailAppPassword, imapHost, smtpHost, outlookAccount } = config;
   const service = services[_emailProviderEff(config)] ?? (imapHost || smtpHost || 'your own servers');
-  // Once Microsoft's sign-in has connected the same mailbox, its password isn't used any more.
-  const hasMoved = plainAddress(outlookAccount) === plainAddress(gmailEmail);
-  const byPassword = gmailEmail && gmailAppPassword && !hasMoved ? `${gmailEmail} via ${service}` : '';
+  const byPassword = gmailEmail && gmailAppPassword && !hasMovedToMicrosoft(config) ? `${gmailEmail} via ${service}` : '';
   const byClient = gmail?.refreshToken ? 'Gmail via your own Google client' : '';
   const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`) || byClient;
   const account = (byPassword && gmailEmail?.trim()) || outlookAccount || 'Gmail';

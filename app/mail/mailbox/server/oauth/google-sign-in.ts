@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { plainAddress } from '../../shared/account-query.ts';
+import { hasMovedToMicrosoft } from '../../shared/account-query.ts';
 import { disconnectAccount, googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
 import { exchangeCode } from '../gmail/sign-in.ts';
 import { comeBack, NotAllowed, signInUrl, type OutsideSignIn } from './come-back.ts';
@@ -76,8 +76,7 @@ export const googleRoutes: Answered[] = [
     await app.saveConfig((config) => {
       if (account === 'outlook') {
         // The password that the sign-in had taken the place of would go on reading the mail.
-        const hadPassword = plainAddress(config.outlookOAuth?.account) === plainAddress(config.gmailEmail);
-        return { outlookOAuth: undefined, ...(hadPassword && { gmailAppPassword: undefined }) };
+        return { outlookOAuth: undefined, ...(hasMovedToMicrosoft(config) && { gmailAppPassword: undefined }) };
       }
       return { googleOAuth: carriesMail(config) ? { ...config.googleOAuth, calendar: false } : undefined };
     });

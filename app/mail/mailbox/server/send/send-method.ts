@@ -1,5 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
-import { plainAddress } from '../../shared/account-query.ts';
+import { hasMovedToMicrosoft, plainAddress } from '../../shared/account-query.ts';
 import type { SendChoice, SendMethod } from '../../shared/outgoing.ts';
 import { mailServer, type MailServer } from '../../shared/providers.ts';
 import { mailAccounts } from '../accounts.ts';
@@ -7,11 +7,6 @@ import { _gmApiMailReady } from '../oauth/google-token.ts';
 
 export function _smtpProvider(config: Config): MailServer | null {
   return mailServer(config, 'smtp');
-}
-
-/** Whether the primary mailbox was connected by Microsoft's sign-in as well: its password may be taken no more. */
-function hasMovedToMicrosoft({ gmailEmail = '', outlookOAuth }: Config): boolean {
-  return Boolean(outlookOAuth?.refreshToken) && plainAddress(outlookOAuth?.account) === plainAddress(gmailEmail);
 }
 
 /** How a message leaves: as it was asked for, else as the settings prefer, else by the first way that is set up. */
@@ -25,7 +20,7 @@ export function _resolveSendMethod(config: Config, requested?: string): SendChoi
   const preferred = config.sendMethod?.trim().toLowerCase() || 'auto';
   const method = chosen(
     requested?.trim().toLowerCase() || 'auto',
-    preferred === 'auto' && hasMovedToMicrosoft(config) ? 'graph' : preferred,
+    preferred === 'auto' && ready.graph && hasMovedToMicrosoft(config) ? 'graph' : preferred,
     ready,
   );
   return { method, provider, smtpReady: ready.smtp, gmailApiReady: ready.gmailapi, graphReady: ready.graph };

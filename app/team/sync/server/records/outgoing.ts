@@ -153,8 +153,9 @@ function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): v
 
 /** What a write tells colleagues of a record. */
 interface Changed {
-  /** The fields that it tells of, those among them that are empty now, and the values of the others. */
+  /** The fields that it tells of, also those that are empty now. */
   fields: string[];
+  /** Their values. */
   f: { [field: string]: unknown };
   /** Whether the write itself changed a field, which may go along for other reasons. */
   isChanged(field: string): boolean;

@@ -2,7 +2,7 @@ import '#core/shared/self.ts';
 import '#team/sharing/shared/config.ts';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { reasonSentence } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { FunctionAnswer } from '../door.ts';
 
@@ -17,9 +17,8 @@ export async function askFunction(app: App, config: Config, url: string, body: o
   const signal = AbortSignal.timeout(patienceMs + Math.ceil(sent.length / bytesPerMs));
   const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: sent, signal };
   const asked = await app.fetch('Publishes your zones, and reads what their readers did', url, request).catch((error: unknown) => {
-    // Other sentences may follow it.
-    const why = reasonOf(error).replace(/\.?$/, '.');
-    throw new Refusal(signal.aborted ? 'The zones service did not answer in time.' : `The zones service could not be reached: ${why}`);
+    if (signal.aborted) throw new Refusal('The zones service did not answer in time.');
+    throw new Refusal(`The zones service could not be reached: ${reasonSentence(error)}`);
   });
   const answer = Object(await asked.json().catch(() => ({}))) as FunctionAnswer['answer'];
   return { status: asked.status, worked: asked.ok && answer.ok === true, answer };
