@@ -76,7 +76,7 @@ test('a list of people and one of companies come in one after the other, with wh
   await button(page, 'Import a spreadsheet').click();
   await page.setInputFiles('#uploadFileInput', people);
   await button(page, 'Bring in contacts').click();
-  await page.getByText('Row 4: “pete(at)marsvik” is no e-mail address').waitFor();
+  await page.getByText('Row 4: “pete(at)marsvik” is no email address').waitFor();
   expect(await save(page)).toContain('3 new');
   await button(page, 'Open the list').click();
   for (const text of ['Kari', 'Ødegård']) await page.getByRole('grid', { name: 'Contacts' }).getByText(text, { exact: true }).waitFor();

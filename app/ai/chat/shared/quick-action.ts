@@ -22,9 +22,9 @@ export const commands = {
   refreshdash: { label: 'Refresh the dashboard', icon: 'refresh', run: '_dashRefreshCards', page: '' },
   cleardash: { label: 'Clear the dashboard', icon: 'trash', run: '_dashClearAll', page: '' },
   bulkemail: { label: 'Write to the selected contacts', icon: 'mail', run: 'openBulkEmailModal', page: 'allcontacts' },
-  bulkenroll: { label: 'Enrol the selected contacts', icon: 'steps', run: 'openBulkEnrollModal', page: 'sequences' },
+  bulkenroll: { label: 'Enroll the selected contacts', icon: 'steps', run: 'openBulkEnrollModal', page: 'sequences' },
   bulkunenroll: { label: 'Take contacts out of sequences', icon: 'steps', run: 'openBulkUnenrollModal', page: 'sequences' },
-  lighthouse: { label: 'Audit the selected web sites', icon: 'torch', run: 'runLighthouseAudits', page: 'lighthouse' },
+  lighthouse: { label: 'Audit the selected websites', icon: 'torch', run: 'runLighthouseAudits', page: 'lighthouse' },
   refreshfiles: { label: 'Refresh the output files', icon: 'package', run: 'refreshFiles', page: 'output' },
   runtest: { label: 'Go to the tests', icon: 'flask', run: '', page: 'test' },
 } as const;

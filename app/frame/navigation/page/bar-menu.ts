@@ -16,7 +16,7 @@ async function addApp(beside: NavItem): Promise<void> {
   if (app) _navShortcutAdd({ kind: 'app', label: app, app }, barOf(beside), beside.id);
 }
 
-/** The address as the browser reads it; one without a scheme is taken as a web site's. */
+/** The address as the browser reads it; one without a scheme is taken as a website's. */
 function addressOf(text: string): URL | null {
   const address = URL.parse(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `https://${text}`);
   // Chromium takes words for a host: "our intranet" is "our%20intranet".
@@ -30,7 +30,7 @@ async function addSite(beside: NavItem, before: Record<string, string> = {}): Pr
     { key: 'url', label: 'Address', value: before['url'], hint, required: true },
     { key: 'label', label: 'Name', value: before['label'] },
   ];
-  const typed = await _zvAskModal('Add a web site', fields, { ok: 'Add' });
+  const typed = await _zvAskModal('Add a website', fields, { ok: 'Add' });
   if (!typed) return;
   const address = addressOf(typed['url']?.trim() ?? '');
   if (!address) return addSite(beside, typed);
@@ -70,7 +70,7 @@ export function openBarMenu(anchor: Anchor, item: NavItem): void {
     anchor,
     [
       { label: 'Add an application…', icon: 'monitor', run: () => addApp(item) },
-      { label: 'Add a web site…', icon: 'globe', run: () => addSite(item) },
+      { label: 'Add a website…', icon: 'globe', run: () => addSite(item) },
       'line',
       ...moveEntries(item),
       ...hideEntries(item),

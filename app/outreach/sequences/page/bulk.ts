@@ -37,7 +37,7 @@ export async function openBulkEnrollModal(): Promise<void> {
   const first = !answer.ok ? `Error loading: ${answer.error}` : sequences.length ? '— select a sequence —' : '— no sequences defined —';
   const choices = sequences.map((sequence) => ({
     value: sequence.id,
-    label: `${sequenceLabel(sequence)}${sequence.steps?.length ? ` (${sequence.steps.length} steps)` : ''}`,
+    label: `${sequenceLabel(sequence)}${sequence.steps?.length ? ` (${counted(sequence.steps.length, 'step')})` : ''}`,
   }));
   drawInto('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
 }

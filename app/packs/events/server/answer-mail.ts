@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { counted } from '#core/shared/counted.ts';
 import { makeTurns } from '#zones/hub/server/door.ts';
 import { ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-times.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -44,7 +45,7 @@ async function emailsOf(app: App, event: EventRecord): Promise<EventEmails> {
       const mail = mails.find((one) => one.id === step.followupId) ?? store.get('followup', step.followupId ?? '');
       if (!mail) continue;
       const ofStep = queue.filter(({ stepNum }) => stepNum === step.stepNum);
-      const wait = step.stepNum === 1 ? 'at once' : `${waitOf(step, sequence?.delayDays)} days after the one before`;
+      const wait = step.stepNum === 1 ? 'at once' : `${counted(waitOf(step, sequence?.delayDays), 'day')} after the one before`;
       rows.push({
         id: mail.id,
         name: text(mail.name),

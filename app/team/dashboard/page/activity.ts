@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { CallRow } from '../shared/calls.ts';
 import type { Panel, PanelDeal } from '../shared/panels.ts';
 import { metrics, type Metric } from '../shared/reps.ts';
@@ -103,7 +104,7 @@ export function _tdPanelHtml(panel: Panel, scope: string): Html {
       const rows = panel.sequences.map(({ name, sent, steps, reps }) =>
         row({
           title: name || 'Written by hand',
-          detail: [name && `${steps} steps`, reps.join(', ')].filter(Boolean).join(' · '),
+          detail: [name && counted(steps, 'step'), reps.join(', ')].filter(Boolean).join(' · '),
           figure: sent.toLocaleString('en-US'),
         }),
       );
@@ -219,7 +220,7 @@ function pastRow({ id, runAt, label, sources = 0, model }: PastRead): Html {
   return row({
     title: when(runAt),
     detail: label ?? '',
-    figure: `${sources} items`,
+    figure: counted(sources, 'item'),
     detailFigure: model ?? '',
     press: call('_tdAiOpen', id),
   });

@@ -191,7 +191,7 @@ export async function draft(app: App, oppId: string): Promise<{ ok: true; drafte
   const deal = app.store.get('opportunity', oppId);
   if (!deal) return { ok: false, error: 'That deal is not on file any more.' };
   const blank = reviewFields.filter((field) => blankIn(deal, field));
-  if (!blank.length) return { ok: true, drafted: {}, note: 'Every field is filled in already' };
+  if (!blank.length) return { ok: true, drafted: {}, note: 'Every field is filled in already.' };
   const read = await app.api(extractSummary, { oppId });
   if (!read.ok) return read;
   const drafted = blank.flatMap((field) => {
@@ -206,9 +206,11 @@ export async function apply(app: App, oppId: string, fields: Drafted): Promise<{
   const deal = app.store.get('opportunity', oppId);
   if (!deal) return { ok: false, error: 'That deal is not on file any more.' };
   const known = reviewFields.filter((field) => fields[field]?.trim());
-  const choices = new Map(DEAL_SUMMARY_FIELDS.flatMap((field) => (field.type === 'enum' ? [[field.key, field.options] as const] : [])));
-  const wrong = known.find((field) => choices.has(field) && !choices.get(field)!.includes(fields[field]!));
-  if (wrong) return { ok: false, error: `“${fields[wrong]}” is none of the answers for ${wrong}.` };
+  const said: { readonly [key: string]: string | undefined } = fields;
+  const wrong = DEAL_SUMMARY_FIELDS.find(
+    (field) => field.type === 'enum' && said[field.key]?.trim() && !field.options.includes(said[field.key]!),
+  );
+  if (wrong) return { ok: false, error: `“${said[wrong.key]}” is none of the answers for ${wrong.label}.` };
   const wrote = known.filter((field) => blankIn(deal, field));
   const filled = Object.fromEntries(wrote.map((field) => [field, fields[field]!.trim()]));
   if (wrote.length) await app.store.patch('opportunity', oppId, { dealSummary: { ...deal.dealSummary, ...filled } });

@@ -45,7 +45,7 @@ const alsoSent: Labels = {
   zevirAnswers: 'Vozi Zevir answers back',
   clicks: 'Clicks',
   minutes: 'Active minutes',
-  miles: 'Miles travelled',
+  miles: 'Miles traveled',
   referredBy: 'Invited by',
   bootErrors: 'Steps of the start that failed',
   computeError: 'Why it could not count',

@@ -27,7 +27,7 @@ export const USAGE_METRICS = {
   zevirAnswers: 'Vozi Zevir answers',
   clicks: 'Clicks',
   minutes: 'Active minutes',
-  miles: 'Miles travelled',
+  miles: 'Miles traveled',
 } as const;
 export type Metric = keyof typeof USAGE_METRICS;
 export const metrics = Object.keys(USAGE_METRICS) as Metric[];

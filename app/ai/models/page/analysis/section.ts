@@ -78,7 +78,7 @@ function notReady(): Html {
 }
 
 export function _aiaMenu(button: Element): void {
-  openMenu(button, [{ label: 'Analyse the competitors', icon: 'target', run: () => on._aiaRunCompetitor() }], 'More analyses');
+  openMenu(button, [{ label: 'Analyze the competitors', icon: 'target', run: () => on._aiaRunCompetitor() }], 'More analyses');
 }
 
 registerSection({

@@ -5,6 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, figure, pill } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { aiAuditLog, type AiAuditLine, type AuditPart } from '../../shared/audit-log.ts';
 
 const mostLines = 500;
@@ -31,7 +32,7 @@ export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
     [provider, model].filter(Boolean).join(' · '),
     promptChars && `${promptChars.toLocaleString()} chars sent`,
     truncated && `${cut.toLocaleString()} of ${charsBefore.toLocaleString()} cut to fit ${budget.toLocaleString()}`,
-    tools && `${tools} tools`,
+    tools && counted(tools, 'tool'),
     ms && `${Math.round(ms / 100) / 10}s`,
   ];
   return html`<p class="ai-egress">${where}${figure(host || '?')}${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}${ok === false && html`<span class="late">${error || 'failed'}</span>`}</p>`;

@@ -21,7 +21,7 @@ async function enrolment(input: ToolInput, { app, entityType, entityId, heldAt }
   const gone = phrase(' ', named.length - ids.length || '', ' not on file any more.');
   const people = await Promise.all(ids.map((id) => recordWith(app, 'contact', id)));
   if (gone && !people.length) throw new ToolRefusal(`Nobody was enrolled:${gone}`);
-  if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
+  if (!people.length) throw new ToolRefusal('Say whom to enroll: contact_ids, from search_records or query_records.');
   const [wanted, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
   const { id, name = id } = sequences.find((one) => one.id === wanted) ?? _aiResolveByName(sequences, wanted, 'sequence');
   return { people, gone, id, name };
@@ -31,7 +31,7 @@ const mostNamed = 5;
 
 const enrollInSequence: AiTool = {
   name: 'enroll_in_sequence',
-  description: 'Enrols contacts in a sequence, whose mails then go out to them by themselves.',
+  description: 'Enrolls contacts in a sequence, whose mails then go out to them by themselves.',
   input_schema: inputOf(
     { contact_ids: someTexts('The contacts’ ids.'), sequence: aText('The sequence’s name or id.') },
     'contact_ids',
@@ -41,7 +41,7 @@ const enrollInSequence: AiTool = {
   async foresee(input, call) {
     const { people, name } = await enrolment(input, call);
     const more = phrase(' and ', people.length > mostNamed && people.length - mostNamed, ' more');
-    return `enrols ${people
+    return `enrolls ${people
       .slice(0, mostNamed)
       .map(({ label }) => label)
       .join(', ')}${more} in ${name}, whose mails then go out by themselves`;

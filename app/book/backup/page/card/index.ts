@@ -26,7 +26,7 @@ export async function openBackups(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Backups',
     actions: button({ label: 'Back up now', icon: 'save', small: true, press: call('_bkToFolder') }),
-    body: html`<p>A snapshot holds your records, your e-mail templates and your settings in one file. Keep a copy of it on another disk. ${answer.ok && filesLeftOut(answer.besides)}</p>
+    body: html`<p>A snapshot holds your records, your email templates and your settings in one file. Keep a copy of it on another disk. ${answer.ok && filesLeftOut(answer.besides)}</p>
       ${schedule._bkScheduleHtml()}
       <div id="bkSnapshots"></div>
       <div class="acts">

@@ -7,6 +7,7 @@ import { button, checkbox, type Choice, empty, figure, icon, row, sectionHead, s
 import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { counted } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { otherSenders } from '#mail/mailbox/shared/senders.ts';
 import { enrollAddress } from '#outreach/sequences/shared/enrolment.ts';
@@ -62,7 +63,7 @@ function picker(id: string, label: string, first: string, choices: Choice[]): Ht
 export function renderSequenceDropdown(): Html {
   const sequences = _availableSequences.map(({ id: value, name, steps = [] }) => ({
     value,
-    label: `${name || value}${steps.length ? ` (${steps.length} steps)` : ''}`,
+    label: `${name || value}${steps.length ? ` (${counted(steps.length, 'step')})` : ''}`,
   }));
   return picker('companyEnrollSeq', 'Sequence', isUnread ? 'Error loading sequences' : '— select sequence —', sequences);
 }
@@ -242,7 +243,7 @@ function ofCompany({ id, outreachPeople }: CardContext): Html {
 registerSection({
   type: section,
   label: 'Outreach',
-  desc: 'Who is in which sequence, what goes out next, and the way to enrol',
+  desc: 'Who is in which sequence, what goes out next, and the way to enroll',
   category: 'core',
   scope: 'record',
   provenance: 'core',

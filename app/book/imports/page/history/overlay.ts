@@ -4,6 +4,7 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, openDialog, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { importLogs, type ImportItem, type ImportLog } from '../../shared/import-log.ts';
 import { _importChips, _importItemsHtml, _importLogWhen, kindOf } from './entry.ts';
 import './history.css';
@@ -34,7 +35,7 @@ function entryHtml(entry: ImportLog): Html {
   return html`<div class="import-entry" id="importLog-${id}">
     <button${attributes(head)}>
       <span class="two"><span class="cut">${label || source || kind}</span><span class="cut">${details}</span></span>
-      ${chips.text ? chips : html`<span class="muted sm">${summary?.total ?? 0} records</span>`}${icon('down', 's')}
+      ${chips.text ? chips : html`<span class="muted sm">${counted(summary?.total ?? 0, 'record')}</span>`}${icon('down', 's')}
     </button>
     <div class="import-detail" id="importDetail-${id}" hidden></div>
   </div>`;

@@ -51,7 +51,7 @@ export function rowProblems(rows: readonly SheetRow[], columns: readonly Mapped[
     const loss = lossIn(record, row);
     const [doubt] = read(record).doubts;
     if (doubt) return doubt.sentence;
-    if (record['email'] && !isFullAddress(record['email'])) return `“${record['email']}” is no e-mail address`;
+    if (record['email'] && !isFullAddress(record['email'])) return `“${record['email']}” is no email address`;
     return loss || (hasKey && !record[matchKey] && `${labelOf(matchKey)} is empty`);
   };
   const found = records.flatMap((record, at) => {

@@ -120,7 +120,7 @@ function lineRow(line: TypedLine, at: number, years: number): Html {
   return html`<div class="quote-line" role="group" aria-label="Line ${at + 1}">
     ${input(line, at, 'name', 'Item', { list: 'ppProducts' })}
     <span id="pp-tier-cell-${at}">${_zvPpTierCell(line, at, product?.tiers ?? [], product)}</span>
-    ${input(line, at, 'qty', 'Quantity', figure)}${input(line, at, 'unitPrice', 'Unit price', price)}${input(line, at, 'discountPct', 'Discount in per cent', figure)}
+    ${input(line, at, 'qty', 'Quantity', figure)}${input(line, at, 'unitPrice', 'Unit price', price)}${input(line, at, 'discountPct', 'Discount in percent', figure)}
     ${_zvPpWhenCell(line, at, years)}
     <span class="row">${iconButton({ label: 'Copy into the next year or months', icon: 'copy', small: true, press: call('_ppDupRow', at) })}${iconButton({ label: 'Remove this line', icon: 'close', small: true, press: call('_ppDelRow', at) })}</span>
     ${input(line, at, 'note', 'Note', { class: 'quote-note sm' })}${input(line, at, 'unit', 'Unit', { class: 'quote-unit sm' })}${_zvPpWhenRow(line, at)}

@@ -50,7 +50,7 @@ export function find<Kind extends HTMLElement = HTMLInputElement>(id: string): K
 
 function draftLine(): Html {
   const draft = button({ label: 'Draft with AI', icon: 'sparkle', small: true, press: call('_etAiDraft'), more: { id: 'etAiBtn' } });
-  return html`${field({ label: 'In a sentence', end: draft, more: { id: 'etAiDesc', placeholder: 'Boats we service, by harbour' } })}
+  return html`${field({ label: 'In a sentence', end: draft, more: { id: 'etAiDesc', placeholder: 'Boats we service, by harbor' } })}
     <p class="hint" id="etAiStatus" role="status"></p>`;
 }
 
@@ -72,7 +72,7 @@ function iconCell(stored: string | undefined): Html {
 
 function bodyOf(def: TypeDefinition | null): Html {
   const { type = '', label, labelPlural, labelSingular, description, fields = [] } = def ?? {};
-  const list = { id: 'etFields', placeholder: 'harbour, length, engine, next service date' };
+  const list = { id: 'etFields', placeholder: 'harbor, length, engine, next service date' };
   return html`${!def && draftLine()}
     <div class="form">
       ${field({ label: 'Plural name', value: label ?? labelPlural, over: true, input: call('_etSuggest'), more: { id: 'etLabel', placeholder: 'Boats', autofocus: true } })}

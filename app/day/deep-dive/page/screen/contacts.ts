@@ -59,7 +59,7 @@ const fields = [
   ['lastName', 'Last name'],
   ['jobTitle', 'Title'],
   ['email', 'E-mail'],
-  ['altEmail', 'Other e-mail'],
+  ['altEmail', 'Other email'],
   ['phone', 'Phone'],
   ['mobile', 'Mobile'],
   ['linkedIn', 'LinkedIn'],

@@ -12,7 +12,7 @@ const builtIn: readonly Quote[] = [
   { q: 'Well done is better than well said.', a: 'Benjamin Franklin' },
   { q: 'Well begun is half done.', a: 'Aristotle' },
   { q: 'A journey of a thousand miles begins with a single step.', a: 'Lao Tzu' },
-  { q: 'Fortune favours the bold.', a: 'Virgil' },
+  { q: 'Fortune favors the bold.', a: 'Virgil' },
   { q: 'While we are postponing, life speeds by.', a: 'Seneca' },
   { q: 'Nothing great was ever achieved without enthusiasm.', a: 'Ralph Waldo Emerson' },
   { q: 'Dripping water hollows out stone.', a: 'Ovid' },

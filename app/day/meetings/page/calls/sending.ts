@@ -138,7 +138,7 @@ export async function _txPoll(): Promise<void> {
       say('');
       if (error) on.showToast({ kind: 'error', title: 'Transcription failed', msg: error });
       else if (unread)
-        on.showToast({ kind: 'warning', title: 'Call transcribed', msg: `It was not summarised: ${unread}`, duration: 9000 });
+        on.showToast({ kind: 'warning', title: 'Call transcribed', msg: `It was not summarized: ${unread}`, duration: 9000 });
       else if (phase === 'done')
         on.showToast({ kind: 'success', title: 'Call transcribed', msg: 'Filed, summarised and indexed — without leaving this Mac.' });
       return void on._txLoad();

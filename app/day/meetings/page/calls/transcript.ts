@@ -33,7 +33,7 @@ export function _txModalBody(transcript: Transcript, body: string): Html {
     items.length > 0 &&
     html`<h3 class="tx-heading ${tone}">${heading}</h3><ul>${items.map((item) => html`<li>${wordsOf(item)}</li>`)}</ul>`;
   return html`<p class="muted">${facts.filter(Boolean).join(' · ')}</p>
-    ${summary ? html`<p>${summary}</p>` : status === 'done' && aiError && html`<p class="muted">It was not summarised: ${aiError}</p>`}
+    ${summary ? html`<p>${summary}</p>` : status === 'done' && aiError && html`<p class="muted">It was not summarized: ${aiError}</p>`}
     ${list('Commitments', transcript.commitments)}${list('Objections', transcript.objections, 'late')}
     ${list('Next steps', transcript.next_steps, 'accent')}${list('Signals', transcript.signals, 'soon')}${list('Risks', transcript.risks)}
     <div class="tx-words"><h3 class="tx-heading">Transcript</h3>${button({ label: 'Copy', icon: 'copy', small: true, press: call('_txCopy', element) })}</div>

@@ -45,7 +45,7 @@ function homeRow({ type, id, addr, town, price, status, beds, thumb }: ListingRo
   return row({
     mark: homePicture(thumb),
     title: addr,
-    detail: [town, beds && `${beds} beds`, status].filter(Boolean).join(' · '),
+    detail: [town, beds && `${beds} ${Number(beds) === 1 ? 'bed' : 'beds'}`, status].filter(Boolean).join(' · '),
     figure: price,
     press: call('_zvsRec', type, id),
   });

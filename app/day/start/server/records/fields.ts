@@ -236,7 +236,7 @@ function dayInWords(typed: string, now: number): string {
 /** The value to store for what was typed, or the sentence that refuses it. */
 function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, kind }: Defined, said: string): { to: unknown } | string {
   const typed = kind === 'email' ? typedAddress(said) : said;
-  if (kind === 'email' && !isFullAddress(typed)) return `${label}: “${said}” is no e-mail address.`;
+  if (kind === 'email' && !isFullAddress(typed)) return `${label}: “${said}” is no email address.`;
   const option = kind === 'pill' && offered[`${type}.${key}`]?.find((one) => one.toLowerCase() === typed.toLowerCase());
   if (option) return { to: option };
   // "Won" is what people say of the last stage but one.

@@ -92,7 +92,7 @@ const phone = /(?<!\S)\+?\(?\d[\d\s().-]{5,}\d(?!\S)/;
 function addContact(text: string): unknown {
   const [number = ''] = phone.exec(text) ?? [];
   const typed = newContactIn(`add contact ${text.replace(number, '')}`);
-  if (!typed) return said('Write it as: add contact First Last, the e-mail address, then “at” and the company.', true);
+  if (!typed) return said('Write it as: add contact First Last, the email address, then “at” and the company.', true);
   const { company, companyId, where } = atAccount(` at ${typed.atCo}`);
   const { first: firstName, last: lastName } = splitName(`${typed.first} ${typed.last}`);
   const { email } = typed;

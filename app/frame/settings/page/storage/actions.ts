@@ -175,7 +175,10 @@ export async function wipeAllData(): Promise<void> {
   say(status, '⏳ Wiping…', 'soon');
   const answer = await ask(wipeAll, { confirm: 'WIPE', keepSequences: true, keepFollowups: true });
   if (!answer.ok) return say(status, `✗ ${answer.error}`, 'late');
-  const said = `✓ Wiped ${Object.values(answer.counts).reduce((sum, count) => sum + count, 0)} records`;
+  const said = `✓ Wiped ${counted(
+    Object.values(answer.counts).reduce((sum, count) => sum + count, 0),
+    'record',
+  )}`;
   say(status, said, 'ok');
   on.showToast({ kind: 'success', title: 'Wiped clean', msg: `${said}. Reloading…` });
   reloadSoon();

@@ -7,7 +7,9 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { inThread } from '#core/server/thread.ts';
 import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { counted } from '#core/shared/counted.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { pluralInSentence, singularInSentence } from '#book/records/shared/type-label.ts';
 import type { Backend, Migration, PluralRow, StorageItem } from '../../shared/storage.ts';
 
 type Older = Exclude<Backend, 'sqlite'>;
@@ -110,7 +112,7 @@ export async function migrate(app: App, { fromType, fromPath, toType, toPath }: 
     const records = fromType === 'sqlite' ? await app.store.find(type) : await readOlder(pathOf(fromPath, type, fromType), fromType);
     if (toType !== 'sqlite') await writeOlder(pathOf(toPath, type, toType), toType, records);
     const count = toType === 'sqlite' ? await takeIn(app, type, records) : records.length;
-    app.broadcast({ type: 'log', text: `${type}: ${count} records` });
+    app.broadcast({ type: 'log', text: counted(count, singularInSentence(type), pluralInSentence(type)) });
     moved += count;
   }
   return moved;

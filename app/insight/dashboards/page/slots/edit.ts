@@ -39,7 +39,7 @@ function lookPart(widget: SlotWidget): Html {
     ${type('fontSize', 'Text size', '14')}
     ${pick('fontWeight', 'Weight', choices(['400', 'Regular'], ['600', 'Strong'], ['700', 'Bold']))}
     ${pick('fontFamily', 'Letters', choices(['serif', 'Serif'], ['monospace', 'Typewriter'], ['system-ui', 'System']))}
-    ${pick('textAlign', 'Aligned', choices(['left', 'Left'], ['center', 'Centre'], ['right', 'Right']))}
+    ${pick('textAlign', 'Aligned', choices(['left', 'Left'], ['center', 'Center'], ['right', 'Right']))}
     ${pick('verticalAlign', 'Stands', choices(['top', 'At the top'], ['middle', 'In the middle'], ['bottom', 'At the bottom']))}
     ${type('textColor', 'Text color', '#334155')}${type('bgColor', 'Background', '#f8fafc')}`;
 }

@@ -1,6 +1,7 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Factor, Reason, SequenceRow } from '../../shared/analysis.ts';
 import { count, money, page, percent } from './state.ts';
@@ -27,7 +28,7 @@ interface RateRow {
 }
 const shownRows = 8;
 const thinMark = (n: number): Html | '' =>
-  n < thin ? html`<small class="ep-thin" title="Only ${n} sends: a hint, no proof">thin</small>` : '';
+  n < thin ? html`<small class="ep-thin" title="Only ${counted(n, 'send')}: a hint, no proof">thin</small>` : '';
 
 const moreLabel = (rows: number, isOpen: boolean): string => (isOpen ? 'Show fewer' : `Show all (${rows} more)`);
 

@@ -153,7 +153,7 @@ function fieldsOf(block: Block, at: number): Html | Html[] {
       return [
         line('Text', 'text'),
         choice('Size', 'size', { s: 'Small', m: 'Medium', l: 'Large' }),
-        choice('Align', 'align', { left: 'Left', center: 'Centre' }),
+        choice('Align', 'align', { left: 'Left', center: 'Center' }),
       ];
     case 'text':
       return on._rteEditorHtml({ id: 'ebText', label: 'Text', source: 'apart', allVariables: true });

@@ -123,7 +123,7 @@ export const RECRUITING: Pack = makePack({
         salaryTo: 74000,
         fee: 20,
         headcount: 1,
-        mustHaves: 'Three years of leading a shift; a forklift licence.',
+        mustHaves: 'Three years of leading a shift; a forklift license.',
       },
     ],
     candidate: [

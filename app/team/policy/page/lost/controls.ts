@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, openDialog, row, sectionHead, select, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { OrgMember } from '#team/organization/shared/organization.ts';
 import { lostList, markLost, type LostComputer } from '../../shared/lost.ts';
 import { timeOf } from '../time-of.ts';
@@ -86,10 +87,10 @@ function stateOf({ by, at, erasedAt, rows, files, restoredAt, records, handTo }:
   const erased = !erasedAt
     ? 'erases itself when it next opens'
     : rows || files
-      ? `erased ${timeOf(erasedAt)}: ${rows.toLocaleString()} records, ${files.toLocaleString()} files`
+      ? `erased ${timeOf(erasedAt)}: ${counted(rows, 'record')}, ${counted(files, 'file')}`
       : 'belongs to another organization by now, and is not erased';
   const handed =
-    handTo && (restoredAt ? `${records.toLocaleString()} records sent to ${heir?.name || heir?.email || handTo}` : 'records on their way');
+    handTo && (restoredAt ? `${counted(records, 'record')} sent to ${heir?.name || heir?.email || handTo}` : 'records on their way');
   return [`Marked ${timeOf(at)} by ${by}`, erased, handed].filter(Boolean).join(' · ');
 }
 

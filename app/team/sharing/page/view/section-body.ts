@@ -9,7 +9,7 @@ import { guessFormat } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence, singularLabel } from '#book/records/shared/type-label.ts';
 import { normalizeUrl, shownAddress } from '#book/records/shared/web-address.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -76,7 +76,8 @@ function facts(context: RoomContext): Html {
           <dl class="facts shared-facts">${factLines(entityType, payload)}</dl>`
       : [];
   });
-  if (!lines.length && !along.length) return empty({ text: `Nothing else is known of this ${type}.` });
+  if (!lines.length && !along.length)
+    return empty({ text: `Nothing else is known of this ${singularInSentence(type, on._edtDef(type))}.` });
   return html`<dl class="facts shared-facts">${lines}</dl>${along}`;
 }
 

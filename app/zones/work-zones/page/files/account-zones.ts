@@ -204,7 +204,7 @@ export async function _zvAzUpdate(pressed: HTMLButtonElement): Promise<void> {
     tell(
       'success',
       `${name} is up`,
-      unchanged ? 'Nothing changed since the last build.' : `${counted(accounts, 'account')}, ${blocks} blocks.`,
+      unchanged ? 'Nothing changed since the last build.' : `${counted(accounts, 'account')}, ${counted(blocks, 'block')}.`,
     );
   }
   if (answer.ok && stateOf(pressed)?.zones.filter((zone) => zone.live).length === 1) sent(pressed);

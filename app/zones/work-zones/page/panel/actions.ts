@@ -57,7 +57,7 @@ export async function _wzUpdate(): Promise<void> {
         ? `It is a big page (${accounts || 'many'} accounts) and is still being put together. It goes up on its own in a minute or two; nothing more to press.`
         : unchanged
           ? 'Nothing changed since the last build.'
-          : `${counted(accounts, 'account')}, ${blocks} blocks.`;
+          : `${counted(accounts, 'account')}, ${counted(blocks, 'block')}.`;
       return building ? `Still building — ${told}` : `The page is up — ${told}`;
     },
   );

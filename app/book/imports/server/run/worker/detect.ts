@@ -3,6 +3,7 @@ import { _clipFieldSuggestions } from '#mail/capture/shared/clip-fields.ts';
 import { addressIn } from '#mail/capture/shared/street-address.ts';
 import { pageText } from '#book/companies/shared/page-text.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { counted } from '#core/shared/counted.ts';
 import { count, host, say } from './link.ts';
 import { eachAtOnce, websites, type Website } from './websites.ts';
 
@@ -13,7 +14,11 @@ const lacking = `(coalesce(data ->> '$.companyPhone', '') = '' OR coalesce(data 
 /** Reads the websites of companies for the address and phone that their records lack. */
 export async function detect(db: Database, atOnce: number): Promise<void> {
   const sites = websites(db, `${unread} AND ${lacking}`, mostSites);
-  say(sites.length ? `Reading ${sites.length} websites…` : 'Every company has its address and phone, or its website was read this month.');
+  say(
+    sites.length
+      ? `Reading ${counted(sites.length, 'website')}…`
+      : 'Every company has its address and phone, or its website was read this month.',
+  );
   await eachAtOnce(sites, atOnce, detectOne);
 }
 
