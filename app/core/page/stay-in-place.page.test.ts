@@ -2,6 +2,10 @@ import { userEvent } from 'vitest/browser';
 import { expect, test, vi } from 'vitest';
 import { openFrame } from './testing.ts';
 import './stay-in-place.ts';
+import { openDialog } from './kit/dialog.ts';
+import { call } from './handlers.ts';
+import { html } from './html.ts';
+import { showToast } from './toast.ts';
 
 test('a press by keyboard keeps its place, though the button is disabled and then drawn anew', async () => {
   const place = document.createElement('div');
@@ -73,4 +77,27 @@ test('whoever is done with a line goes on in the next one, and after the last be
   await expect.poll(() => [left.length, focused()]).toEqual([1, 'Done']);
   await userEvent.keyboard('{Enter}');
   await expect.poll(focused).toBe('Sort');
+});
+
+test('whoever takes something back in a notice goes on there, and not at the button that sends', async () => {
+  let rows = ['Pump', 'Valve'];
+  const rowsHtml = (): string => rows.map((row) => `<button onclick="_take('${row}')">${row}</button>`).join('');
+  const dialog = openDialog({ title: 'Quote', body: html`<p></p>`, actions: html`<button type="button">Send</button>` });
+  const draw = (): void => void (dialog.querySelector('p')!.innerHTML = rowsHtml());
+  const back = (): void => ((rows = ['Pump', 'Valve']), draw());
+  const take = (row: string): void => {
+    rows = rows.filter((one) => one !== row);
+    draw();
+    showToast({ title: 'Taken off', actions: [{ label: 'Undo', js: call('_back' as never) }] });
+  };
+  Object.assign(window, { _take: take, _back: back });
+  draw();
+  dialog.querySelector<HTMLElement>('p button')!.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement?.textContent).toBe('Valve');
+  await userEvent.keyboard('{Tab}{Tab}');
+  expect(document.activeElement?.textContent).toBe('Undo');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement?.textContent).toBe('Valve');
+  dialog.close();
 });

@@ -1,5 +1,5 @@
 import { deedOf, focusable, goOnAt, rememberFocus, waysIn } from './focus-again.ts';
-import { followPages } from './panels.ts';
+import { followPages, goOnInPage } from './panels.ts';
 
 /** So long may the work that a press sets off take until it has drawn the page anew. */
 const patienceMs = 10_000;
@@ -48,37 +48,53 @@ function rememberAround(): () => void {
   };
 }
 
+interface Place {
+  focusAgain: (root: ParentNode) => void;
+  goOn(): void;
+}
+const placeNow = (): Place => ({ focusAgain: rememberFocus(), goOn: rememberAround() });
+/** Where somebody worked before they turned to a notice, which often offers to take that back. */
+let atWork: Place = { focusAgain() {}, goOn() {} };
+
 /** Whoever presses by keyboard goes on from there. */
 function stay(press: Event): void {
+  const pressed = press.target as Element & Partial<HTMLInputElement>;
   // The button that asked for a file is what was pressed.
-  if ((press.target as Partial<HTMLInputElement>).type === 'file') return;
+  if (pressed.type === 'file') return;
   leave();
+  const isNotice = pressed.closest('.toast') !== null;
   // A mouse counts its clicks.
   const byKeyboard = press.type === 'change' || (press as MouseEvent).detail === 0;
-  if (byKeyboard && (press.target as Element).contains(document.activeElement)) keepPlace();
+  if (byKeyboard && pressed.contains(document.activeElement)) keepPlace(isNotice);
+  else if (!isNotice) atWork = { focusAgain: rememberFocus(), goOn() {} };
 }
 
 /**
  * Follows what comes of a key that was pressed: the focus comes back to what has it now, where that is drawn anew or
  * disabled for a while, and goes on to what is next to it, where it was taken away. Left alone, the next Tab would begin at
- * the top of the page.
+ * the top of the page. From a notice it goes back to where the user was before.
  */
-export function keepPlace(): void {
+export function keepPlace(isNotice = false): void {
   leave();
-  let [focusAgain, goOn, still] = [rememberFocus(), rememberAround(), 0];
+  let [place, still] = [isNotice ? atWork : placeNow(), 0];
+  atWork = place;
   const page = pages;
   const isLost = (): boolean => document.activeElement === document.body;
+  const goOn = (): void => {
+    if (isLost() && page === pages) place.goOn();
+    if (isNotice) goOnInPage();
+  };
   const look = (): void => {
-    if (isLost()) focusAgain(document);
+    if (isLost()) place.focusAgain(document);
     // On another page one begins at its top.
-    if (isLost()) still = window.setTimeout(() => isLost() && page === pages && goOn(), goneMs);
+    if (isLost()) still = window.setTimeout(goOn, goneMs);
   };
   const watch = new MutationObserver(() => {
     clearTimeout(still);
     still = window.setTimeout(look, stillMs);
   });
   // A menu gives the focus back to its button before its work begins.
-  const moved = (): void => void ([focusAgain, goOn] = [rememberFocus(), rememberAround()]);
+  const moved = (): void => void (atWork = place = placeNow());
   // A file is chosen outside the page, in any time.
   const giveUp = (): void => (document.hasFocus() ? leave() : wait());
   const wait = (): void => void (end = window.setTimeout(giveUp, patienceMs));
