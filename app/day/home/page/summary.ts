@@ -110,10 +110,11 @@ export async function generateFromSummary(): Promise<void> {
   if (made.ok) setTimeout(on.loadSummary, 1500);
 }
 
-/** Offers the templates for the picked contacts; a list that can't be read leaves the choice as it was. */
+/** Offers the templates for the picked contacts; a list that can't be read leaves the choice as it was, and says why. */
 export async function populateSummaryTemplates(): Promise<void> {
   const [picker, answer] = [document.querySelector<HTMLSelectElement>('#summaryTemplate'), await ask(templateFiles, {})];
-  if (!picker || !('templates' in answer)) return;
+  if (!answer.ok) return drawInto('summaryGenStatus', html`${answer.error}`);
+  if (!picker) return;
   const { value: chosen } = picker;
   const templates = answer.templates.map(({ rel }) => new Option(rel, rel, false, rel === chosen));
   picker.replaceChildren(new Option('— pick a template —', ''), ...templates);

@@ -19,10 +19,10 @@ const status = 'contactDetailStatus';
 const generateButton = (): HTMLButtonElement | null => document.querySelector('#generateContactsBtn');
 let recipients: Recipient[] = [];
 
-/** Fills the template pickers that are on screen; a list that can't be read leaves them as they were. */
+/** Fills the template pickers that are on screen; a list that can't be read leaves them as they were, and says why. */
 export async function populateContactsTemplates(): Promise<void> {
   const answer = await ask(templateFiles, {});
-  if (!answer.ok) return;
+  if (!answer.ok) return say(status, answer.error, 'late');
   for (const picker of pickers.flatMap((id) => document.querySelector<HTMLSelectElement>(`#${id}`) ?? [])) {
     const options = answer.templates.map(
       ({ rel }) => html`<option${attributes({ value: rel, selected: rel === picker.value })}>${rel}</option>`,

@@ -163,12 +163,14 @@ interface Publishing {
   quiet?: boolean;
   /** The addresses of those who are written to about it. */
   told?: string[];
+  /** Says why it did not go out, in place of a notice. */
+  failed?(why: string): void;
 }
 
 /** Publishes the zone as the form has it, and draws it as it is then. Gives whether it went out. */
 async function publishForm(
   state: RoomState,
-  { quiet = false, told }: Publishing,
+  { quiet = false, told, failed = (why) => tell('error', 'Publish failed', why) }: Publishing,
   focusAgain: ReturnType<typeof rememberFocus>,
 ): Promise<boolean> {
   if (drawing.size) await Promise.allSettled(drawing.values());
@@ -181,7 +183,7 @@ async function publishForm(
   const answer = (await mayReplace(body)) ? await ask(publishZone, body) : undefined;
   if (!answer?.ok) {
     if (state === _roomState) resume();
-    if (answer) tell('error', 'Publish failed', answer.error);
+    if (answer) failed(answer.error);
     return false;
   }
   showOnRecord(state);

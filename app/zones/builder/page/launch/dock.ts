@@ -136,13 +136,17 @@ async function publish(own: Dock, isFirst: boolean): Promise<void> {
   const end = begin(own, isFirst ? 'Publish the page' : 'Publish again, with those on the page');
   const { id: companyId } = own.data.company;
   const before = await ask(zoneStatus, { companyId });
-  if (holdsAccount(own)) await on._roomPublish(undefined, { quiet: true });
+  let reason = '';
+  if (holdsAccount(own)) await on._roomPublish(undefined, { quiet: true, failed: (why) => (reason = why) });
   // Whoever has gone on to other work still gets all that was asked for.
-  else if (!isFirst) await ask(changeZones, { op: 'update', ids: [own.id] });
+  else if (!isFirst) {
+    const answer = await ask(changeZones, { op: 'update', ids: [own.id] });
+    reason = (answer.ok ? answer.results.find(({ error }) => error)?.error : answer.error) ?? '';
+  }
   const now = await ask(zoneStatus, { companyId });
   const last = before.ok && before.published ? before.publishedAt : '';
   if (!before.ok || !now.ok || !now.published || !now.publishedAt || now.publishedAt === last) {
-    end('bad', 'Not published. If you went back to change something, press Publish and finish when ready.');
+    end('bad', `Not published. ${reason || 'If you went back to change something, press Publish and finish when ready.'}`);
     throw new Stopped();
   }
   Object.assign(own, { id: now.id, url: now.url });

@@ -118,3 +118,24 @@ test.each([
   await launched;
   expect([document.getElementById('zvZLDock')?.textContent, kept]).toEqual([expect.stringContaining(said), saved]);
 });
+
+test('a launch says why the page did not go up again', async () => {
+  await on._zvZoneLaunch('sea');
+  await on._zvZLBegin();
+  let isUp = false;
+  Object.assign(served.answers, {
+    '/api/room/status': () => ({ ok: true, published: isUp, publishedAt: isUp ? 'first' : '', id: 'Room-1', url: '' }),
+    '/api/room/launch/extras': { ok: true, ask: { on: true, resources: 1 }, needsPublish: true },
+    '/api/zones-home/bulk': {
+      ok: true,
+      done: 0,
+      skipped: 0,
+      failed: 1,
+      results: [{ id: 'Room-1', ok: false, error: 'The service is away.' }],
+    },
+  });
+  const publish = (): void => void ((isUp = true), document.getElementById('roomBuilderMount')?.replaceChildren());
+  Object.assign(window, { _roomPublish: async () => publish() });
+  await on._zvZLRun();
+  expect(document.getElementById('zvZLDock')?.textContent).toContain('Not published. The service is away.');
+});
