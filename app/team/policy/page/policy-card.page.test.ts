@@ -38,6 +38,12 @@ test('a rule that would shut the app at once is set only after a yes', async () 
   press('strictDiskCheck');
   await expect.poll(() => sent().length).toBe(2);
   expect(questions).toHaveLength(2);
+  says = false;
+  press('requireAppLock');
+  await expect
+    .poll(() => [questions.length, place.querySelector<HTMLInputElement>('[data-rule=requireAppLock]')?.checked])
+    .toEqual([3, false]);
+  expect(sent()).toHaveLength(2);
 
   // A rule that can't be met by anything would keep the user out for good.
   Object.assign(status, { disk: { state: 'unknown', detail: 'not checked on linux' } });
@@ -45,5 +51,5 @@ test('a rule that would shut the app at once is set only after a yes', async () 
   await openPolicy(place);
   press('strictDiskCheck');
   await expect.poll(() => document.getElementById('toasts')?.textContent).toContain('not checked on linux');
-  expect([questions.length, sent().length]).toEqual([2, 2]);
+  expect([questions.length, sent().length]).toEqual([3, 2]);
 });

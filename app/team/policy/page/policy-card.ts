@@ -51,19 +51,23 @@ function draw(found: PolicyStatus, managed: ManagedStatus | undefined): void {
 
 let shown: PolicyStatus | undefined;
 
+const shut = (lines: string[]): Promise<boolean> => on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
+
 /** While the app is shut, this card can't be reached to take a rule back. */
 async function mayShut(rule: string): Promise<boolean> {
-  if (!shown || rule === 'requireAppLock') return true;
-  const { disk, policy } = shown;
+  if (!shown) return true;
+  const { appLock, disk, policy } = shown;
+  if (rule === 'requireAppLock') {
+    const lines = ['App Lock has no passphrase yet.', 'zovira shuts at once, and opens again when you have set one.'];
+    return appLock.set || shut(lines);
+  }
   const after: PolicySwitches = { ...policy, [rule]: true };
   if (!after.requireDiskEncryption || disk.state === 'on') return true;
-  if (disk.state === 'off') {
-    const lines = [
+  if (disk.state === 'off')
+    return shut([
       `This computer does not meet the rule: ${disk.detail}.`,
       'zovira shuts at once, and opens again only when the disk is encrypted.',
-    ];
-    return on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
-  }
+    ]);
   if (after.strictDiskCheck) {
     // Nobody could meet it, so the user's own data would stay shut.
     const msg = `Whether the disk is encrypted can’t be told here (${disk.detail}), so zovira would not open again.`;
