@@ -1,6 +1,5 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { fromHome } from '#core/server/home-folder.ts';
@@ -42,12 +41,10 @@ interface Batch {
   moves: Move[];
   failed: Promise<Unmoved[]>;
 }
-/** By folder, the files that the rules are about to file. */
+/** By folder, the files that the rules are filing. */
 export const newcomers: Service<Map<string, Batch>> = service('new files that the rules file');
-/** Half of what the app waits for its jobs when it quits: the files are still to be moved then. */
-const togetherMs = 200;
 
-/** Files that came into a folder together are one run, so that one undo puts all of them back. */
+/** The first file is moved at once, for the app may quit; those that come meanwhile go along in the same run. */
 function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
   const batches = app.use(newcomers);
   const open = batches.get(dir);
@@ -56,16 +53,11 @@ function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
     return open.failed;
   }
   const moves = [move];
-  const file = async (): Promise<Unmoved[]> => {
-    // No job of its own: one that has yet to begin when the app quits never does.
-    for (let seen = 0; seen < moves.length;) {
-      seen = moves.length;
-      await sleep(togetherMs);
-    }
+  function* arriving(): Generator<Move> {
+    yield* moves;
     batches.delete(dir);
-    return (await apply(app, dir, moves, true)).failed;
-  };
-  const failed = file();
+  }
+  const failed = apply(app, dir, arriving(), true).then((run) => run.failed);
   batches.set(dir, { moves, failed });
   return failed;
 }

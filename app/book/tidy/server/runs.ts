@@ -99,19 +99,30 @@ export const newestRuns = ({ store }: App): TidyRun[] =>
     .reverse()
     .sort((a, b) => b.at.localeCompare(a.at));
 
+/** Files that the rules filed from one folder within so long came together: one undo puts all of them back. */
+const togetherMs = 2000;
+
+/** The run of the rules that new files from a folder still join. */
+function openRun(app: App, dir: string): TidyRun | undefined {
+  const last = newestRuns(app).find((run) => run.auto && run.dir === dir && !run.syncedFromInstall);
+  return last && !last.undone && Math.abs(app.now() - Date.parse(last.at)) <= togetherMs ? last : undefined;
+}
+
 /** A file that fails does not stop the others. A run that moved nothing is not logged. */
-export async function apply(app: App, dir: string, moves: readonly Move[], auto = false): Promise<{ run: TidyRun; failed: Unmoved[] }> {
-  const what: TidyRun['what'] = [];
+export async function apply(app: App, dir: string, moves: Iterable<Move>, auto = false): Promise<{ run: TidyRun; failed: Unmoved[] }> {
+  const moved: TidyRun['what'] = [];
   const failed: Unmoved[] = [];
   for (const one of moves) {
     await move(app, dir, one).then(
-      (done) => what.push(done),
+      (done) => moved.push(done),
       (error: unknown) =>
         failed.push({ name: one.name, error: (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'no longer there' : reasonOf(error) }),
     );
   }
+  const joined = auto ? openRun(app, dir) : undefined;
+  const what = [...(joined?.what ?? []), ...moved];
   const run = {
-    id: newId('Tidy-', 5),
+    id: joined?.id ?? newId('Tidy-', 5),
     at: new Date(app.now()).toISOString(),
     dir,
     auto,
@@ -119,7 +130,7 @@ export async function apply(app: App, dir: string, moves: readonly Move[], auto 
     filed: what.filter(({ docId }) => docId).length,
     what,
   };
-  if (what.length) await app.store.put('tidy_run', run, { actor: auto ? 'system' : 'user' });
+  if (moved.length) await app.store.put('tidy_run', run, { actor: auto ? 'system' : 'user' });
   for (const { id } of newestRuns(app).slice(runsKept)) await app.store.remove('tidy_run', id, { actor: 'system' });
   return { run, failed };
 }

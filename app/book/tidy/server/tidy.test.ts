@@ -1,13 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { updateFolder } from '#book/documents/shared/folder.ts';
 import { features } from '#features.server.ts';
 import { _tidyKind, applyMoves, saveRule, scanFolder, tidyFile, tidyLog, tidyRules, undoRun } from '../shared/tidy.ts';
-import { newcomers } from './rules.ts';
 import { folderWatches, makeFolderWatches } from './watches.ts';
 
 let app: TestApp;
@@ -125,16 +124,19 @@ test('files that come in together are filed as one run, which one undo puts back
   expect(readdirSync(home('Fair'))).toHaveLength(names.length);
 });
 
-test('a file that the rules are about to file when the app quits is filed', async () => {
-  const quitting = await startTestApp(features, { dataDir: home('Quitting') });
-  const inbox = join(quitting.dataDir, 'home', 'Inbox');
-  mkdirSync(inbox, { recursive: true });
-  await askSelf(quitting, saveRule, { dir: '~/Inbox', match: '', exts: 'zip', action: 'folder', targetName: 'Late', enabled: true });
-  writeFileSync(join(inbox, 'a.zip'), 'a');
-  quitting.after('a new file', 0, () => quitting.api(tidyFile, { path: join(inbox, 'a.zip') }));
-  await expect.poll(() => quitting.use(newcomers).size || readdirSync(inbox).length === 0).toBeTruthy();
-  await quitting.close();
-  expect(readdirSync(inbox)).toEqual([]);
+test('a new file is filed without waiting for others, and one that comes soon after joins its run', async () => {
+  folderWith('Mail');
+  await askSelf(app, saveRule, { dir: '~/Mail', match: '', exts: 'zip', action: 'folder', targetName: 'Mail', enabled: true });
+  const [clock, start] = [vi.spyOn(app, 'now'), Date.now()];
+  const perRun = async (): Promise<number[]> =>
+    (await askSelf(app, tidyLog, {})).runs.filter(({ dir }) => dir === home('Mail')).map(({ moved }) => moved);
+  for (const [second, runs] of [[0, [1]], [1, [2]], [2, [3]], [9, [1, 3]]] as const) {
+    clock.mockReturnValue(start + second * 1000);
+    folderWith('Mail', `${second}.zip`);
+    await app.api(tidyFile, { path: home('Mail', `${second}.zip`) });
+    await expect.poll(perRun).toEqual(runs);
+  }
+  clock.mockRestore();
 });
 
 test('a rule files on a partner as on a company', async () => {
