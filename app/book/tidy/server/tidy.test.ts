@@ -130,7 +130,12 @@ test('a new file is filed without waiting for others, and one that comes soon af
   const [clock, start] = [vi.spyOn(app, 'now'), Date.now()];
   const perRun = async (): Promise<number[]> =>
     (await askSelf(app, tidyLog, {})).runs.filter(({ dir }) => dir === home('Mail')).map(({ moved }) => moved);
-  for (const [second, runs] of [[0, [1]], [1, [2]], [2, [3]], [9, [1, 3]]] as const) {
+  for (const [second, runs] of [
+    [0, [1]],
+    [1, [2]],
+    [2, [3]],
+    [9, [1, 3]],
+  ] as const) {
     clock.mockReturnValue(start + second * 1000);
     folderWith('Mail', `${second}.zip`);
     await app.api(tidyFile, { path: home('Mail', `${second}.zip`) });

@@ -68,6 +68,9 @@ const keepsDrafts = ({ snapshot }: { snapshot: Snapshot }): object => {
 };
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
+// The editor's code comes when it is first needed, which on a busy machine takes longer than any test waits.
+await import('../start/index.ts');
+await on._roomOpen('Z', 'buyer_zone', { mount: 'nowhere' }).catch(() => {});
 
 const title = (): HTMLInputElement => document.querySelector<HTMLInputElement>('#zvStartStage #roomTitle')!;
 const type = (box: HTMLInputElement | HTMLTextAreaElement, text: string): void => {
