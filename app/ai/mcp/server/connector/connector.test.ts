@@ -1,4 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
@@ -14,9 +17,10 @@ import { features } from '#features.server.ts';
 import { lockNow, removePassphrase, setPassphrase, unlock } from '#frame/security/shared/lock.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setAllowed } from '../../shared/allow.ts';
+import { usableTools } from '../../shared/app-tools.ts';
 import { removePrompt } from '../../shared/library.ts';
 import { ownDefinition } from '../client/claude-desktop.ts';
-import { keyFileIn } from './io.ts';
+import { keyFileIn, makeIo } from './io.ts';
 
 let app: TestApp;
 const client = new Client({ name: 'an assistant', version: '1' });
@@ -210,7 +214,7 @@ test('an assistant that was opened while the app was locked has its tools once i
   await changed;
   expect(await names()).toContain('search_records');
   await app.api(removePassphrase, { current: passphrase });
-}, 20_000);
+});
 
 test('an assistant that was opened before the app has its tools once the app is there', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-early-'));
@@ -224,7 +228,22 @@ test('an assistant that was opened before the app has its tools once the app is 
   expect(await names()).toContain('search_records');
   await opened.close();
   rmSync(dataDir, { recursive: true });
-}, 20_000);
+});
+
+test('an assistant that asks while the app is starting is let in with the key that the app then leaves', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-starting-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  writeFileSync(keyFileIn(dataDir), 'of the last start');
+  const starting = createServer(({ headers }, res) => {
+    writeFileSync(keyFileIn(dataDir), 'new');
+    const isKnown = headers['x-zv-key'] === 'new';
+    res.writeHead(isKnown ? 200 : 403).end(JSON.stringify(isKnown ? { ok: true, names: [] } : { ok: false, error: 'Not of the app.' }));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void starting.close());
+  await once(starting, 'listening');
+  const { port } = starting.address() as AddressInfo;
+  expect(await makeIo(String(port), dataDir).api(usableTools, {})).toEqual({ ok: true, names: [] });
+});
 
 test('a quote is previewed, saved and drafted', async () => {
   const lines = [{ name: 'Logger', tier: 'Pro', qty: 0, unitPrice: 12_000 }, { unitPrice: 5 }];

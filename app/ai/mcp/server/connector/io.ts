@@ -14,12 +14,19 @@ export const keyFileIn = (dataDir: string): string => join(dataDir, 'mcp.key');
 
 export function makeIo(port: string, dataDir: string): Io {
   async function send<Answer>(method: string, path: string, what: string, type: string, body?: string | Buffer): Promise<Answer> {
+    // Read each time: the app makes a new one whenever it starts.
+    const readKey = (): Promise<string> => readFile(keyFileIn(dataDir), 'utf8');
+    const sendWith = (key: string): Promise<Response> => {
+      const headers = { 'x-zv-via': outsideMark, 'x-zv-key': key, 'content-type': type };
+      return fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body, signal: AbortSignal.timeout(290_000) });
+    };
     let response: Response;
     try {
-      // Read each time: the app makes a new one whenever it starts.
-      const key = await readFile(keyFileIn(dataDir), 'utf8');
-      const headers = { 'x-zv-via': outsideMark, 'x-zv-key': key, 'content-type': type };
-      response = await fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body, signal: AbortSignal.timeout(290_000) });
+      const key = await readKey();
+      response = await sendWith(key);
+      // An app that is just starting takes requests before it has left its key.
+      const newKey = response.status === 403 ? await readKey() : key;
+      if (newKey !== key) response = await sendWith(newKey);
     } catch (error) {
       if ((error as Error).name === 'TimeoutError')
         throw new Error('zovira is still at work on that. Look in a while whether it was done before you ask for it again.', {
