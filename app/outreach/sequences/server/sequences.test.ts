@@ -5,6 +5,7 @@ import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { startWorker } from '#book/imports/shared/run.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { inDays } from '#book/records/shared/calendar-day.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
 import { callAbTest, emailAnalytics, startAbTest } from '../shared/ab-test.ts';
@@ -285,7 +286,7 @@ test('after an edit nobody gets a step twice, also one that the cloud holds', as
   expect(await app.api(reflowSequence, { id })).toEqual({ ok: true, people: 2, moved: 1, added: 0, cancelled: 2, cut: 0 });
   const [first, second] = await rowsOf(app, 'ann');
   expect(second).toMatchObject({ followupId: 'Fu-3', totalSteps: 2, sequenceName: 'Shorter' });
-  expect(Date.parse(second!.dueAt!)).toBe(Date.parse(first!.sentAt!) + 10 * dayMs + _anchorSpreadMs('ann'));
+  expect(Date.parse(second!.dueAt!)).toBe(inDays(10, Date.parse(first!.sentAt!)) + _anchorSpreadMs('ann'));
   expect(await statusesOf(app, 'ben')).toEqual(['sent', 'handed', 'cancelled']);
 
   await hold('ann');
@@ -408,7 +409,7 @@ test('the queue’s actions change what they may, and say why not of the rest', 
     { ok: true },
     { ok: false, error: expect.any(String) },
   ]);
-  expect(Date.parse(results[1]!.newDueAt!) - Date.parse(results[0]!.newDueAt!)).toBe(dayMs);
+  expect(Date.parse(results[1]!.newDueAt!)).toBe(inDays(1, Date.parse(results[0]!.newDueAt!)));
   await app.api(bulkScheduled, { ids: [one], action: 'cancel' });
   expect(await app.api(bulkScheduled, { ids: [one, two], action: 'reschedule', addDays: -2 })).toMatchObject({ succeeded: 1, failed: 1 });
   expect(await app.api(editScheduled, { id: one, dueAt: '2030-01-01' })).toMatchObject({ ok: false });

@@ -47,6 +47,12 @@ async function publish(app: TestApp, contacts = [elin, tom]): Promise<{ id: stri
   return { id: answer.id, refs: Object.fromEntries(viewers.map(([ref, { name = '' }]) => [name.split(' ')[0], ref])) };
 }
 const later = (app: TestApp, days: number): unknown => Object.assign(app, { now: () => Date.now() + days * day });
+/** The cloud takes what is due within 72 hours, and three days are longer where the clocks go back. */
+async function startAnHourAgo(app: TestApp, id: string): Promise<void> {
+  later(app, -0.05);
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  later(app, 0);
+}
 const seriesOf = (app: TestApp, id: string): Campaign => app.store.get('zone_campaign', campaignId(id))!;
 function statuses(app: TestApp, id: string, ref = ''): StepStatus[] {
   return seriesOf(app, id).tracks[ref]?.steps.map(({ status }) => status) ?? [];
@@ -221,7 +227,7 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   const [[app], { smtp }] = [world.installs, world];
   const { id, refs } = await publish(app, [elin]);
   const ref = refs['Elin'] ?? '';
-  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await startAnHourAgo(app, id);
   await app.api(campaignPass, {});
   expect(statuses(app, id, ref).slice(0, 3)).toEqual(['handed', 'handed', 'queued']);
   expect(await app.api(sendMailNow, { id, ref, key: 'fit' })).toMatchObject({
@@ -487,7 +493,7 @@ test('what was to go by itself is read first once the owner wants that, also wha
   const [[app], { smtp }] = [world.installs, world];
   const { id, refs } = await publish(app, [elin]);
   const ref = refs['Elin'] ?? '';
-  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await startAnHourAgo(app, id);
   await app.api(campaignPass, {});
   expect(statuses(app, id, ref).slice(0, 2)).toEqual(['handed', 'handed']);
   await app.api(startCampaign, { id, mode: 'approve', via: 'own' });

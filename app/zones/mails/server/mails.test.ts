@@ -122,7 +122,7 @@ test('a rule that ran is told of in one digest, and each counts the days that th
       mode: 'auto',
       at,
     });
-    app.now = () => Date.now() + day * 86_400_000;
+    app.now = () => inDays(day);
     await _zoneDigestSweep(app);
     return mailsOf(world).at(-1)?.[1] ?? '';
   };
