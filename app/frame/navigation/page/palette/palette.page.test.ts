@@ -59,6 +59,23 @@ test('after Find the next Tab leads into the page, also where it was open alread
   own.remove();
 });
 
+test('who began the search at its button in the menus goes on by Tab in the page that was found', async () => {
+  await userEvent.keyboard('{Escape}');
+  const opener = document.createElement('button');
+  document.body.prepend(opener, document.createElement('input'));
+  opener.focus();
+  await userEvent.keyboard('{Control>}k{/Control}');
+  type('summar');
+  on._cmdkExec(0);
+  const own = document.createElement('button');
+  document.querySelector('#panel-summary')?.append(own);
+  await userEvent.keyboard('{Tab}');
+  expect(document.activeElement).toBe(own);
+  own.remove();
+  opener.nextElementSibling?.remove();
+  opener.remove();
+});
+
 test('a saved view is found by its name, and opens on its list', async () => {
   const view = { id: 'v1', name: 'Oslo customers', entityType: 'company', colFilters: {} };
   served.answers['/api/saved-views'] = { ok: true, views: [view] };

@@ -1,7 +1,7 @@
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
-import { goOnInPage } from '#core/page/panels.ts';
+import { goOnInPage, tabIntoPage } from '#core/page/panels.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { holds, lookedFor } from '#core/shared/searched.ts';
 import { aiReady } from '#ai/models/shared/ready.ts';
@@ -209,6 +209,8 @@ export function _cmdkExec(index: number): void {
 function run(row: Row | undefined): void {
   if (!row) return;
   _cmdkClose();
+  // The button in the menus with which the search began is done with: the next Tab leads to what was found.
+  if (document.activeElement?.matches('button') && !document.activeElement.closest('.panel, dialog')) tabIntoPage();
   row.run();
 }
 
