@@ -22,7 +22,7 @@ addToContextMenu(offerAsList);
 standsOnFloor('composer', 'body > #inbComposeOverlay:not([hidden]), .mail > #inbComposeCol:not([hidden])');
 standsOnFloor('reply', '#panel-inbox.active .zvMsgvBox:not([hidden])');
 // An email that waits to be filed has no conversations beside it.
-standsOnFloor('reply-by-logos', ':root:not(.zvTF-read) #panel-inbox.active .inb-list.slim ~ * .zvMsgvBox:not([hidden])');
+standsOnFloor('reply-by-logos', ':root:not(.zvTF-read) #panel-inbox.active .inb-list.by-logos ~ * .zvMsgvBox:not([hidden])');
 document.addEventListener('click', composeFromLink, true);
 // Pictures first: what they take, the cleaner and the list of attachments leave alone.
 document.addEventListener('paste', takePictures, true);

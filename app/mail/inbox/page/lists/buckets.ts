@@ -187,7 +187,7 @@ export function _zvBucketSlimToggle(): void {
 
 /** Draws the list for the account that is open. */
 function dress(): void {
-  byId('inbBucketCol')?.closest('.inb-list')?.classList.toggle('slim', isSlim());
+  byId('inbBucketCol')?.closest('.inb-list')?.classList.toggle('by-logos', isSlim());
 }
 export const _zvBucketSlim: { plan: typeof plan; dress: typeof dress } = { plan, dress };
 

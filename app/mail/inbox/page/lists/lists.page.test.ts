@@ -630,7 +630,7 @@ test('among people, the tabs count what they count elsewhere', async () => {
 test('the others have their names again once the open account is gone', async () => {
   const before = answers['/api/inbox'];
   await show('business');
-  const isSlim = (): boolean => find('.inb-list').matches('.slim');
+  const isSlim = (): boolean => find('.inb-list').matches('.by-logos');
   expect(isSlim()).toBe(true);
   answers['/api/inbox'] = { ...(before as object), buckets: [{ ...marsvik, key: 'c2', companyId: 'c2' }] };
   await on.loadInboxPage();

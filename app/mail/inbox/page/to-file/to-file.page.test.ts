@@ -83,7 +83,7 @@ test('a notice stands beside the reply to an email that waits to be filed', asyn
   await on._zvInbAToFileOpen('a1');
   on.showToast({ id: 'made', title: 'Created Quayside', persistent: true });
   const boxOf = (selector: string): DOMRect => find(selector).getBoundingClientRect();
-  await expect.poll(() => find('.inb-list.slim ~ * .zvMsgvBox')).toBeTruthy();
+  await expect.poll(() => find('.inb-list.by-logos ~ * .zvMsgvBox')).toBeTruthy();
   await expect.poll(() => boxOf('#made').right <= boxOf('.zvMsgvBox').left).toBe(true);
   on.dismissToast('made');
 });
