@@ -21,6 +21,7 @@ export async function showQrCode(address: string, heading: string, line: string)
   const code = await qrCode(address, { cellSize: 8, margin: 2, scalable: true });
   const layer = Object.assign(document.createElement('dialog'), {
     className: 'qr-layer',
+    ariaLabel: heading,
     innerHTML: html`<h1>${heading}</h1><p>${line}</p>${code}<p>Tap anywhere to close</p>`.text,
   });
   for (const way of ['click', 'close']) layer.addEventListener(way, () => layer.remove());

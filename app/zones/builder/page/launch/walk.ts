@@ -114,7 +114,7 @@ export async function _zvZoneLaunch(companyId: string = ''): Promise<void> {
   byId<HTMLDialogElement>('zvZLaunch')?.close();
   const mine = fresh();
   walk = mine;
-  openDialog({
+  const dialog = openDialog({
     id: 'zvZLaunch',
     title: 'Launch a customer zone',
     width: 620,
@@ -125,8 +125,11 @@ export async function _zvZoneLaunch(companyId: string = ''): Promise<void> {
       if (walk === mine) walk = undefined;
     },
   });
-  if (companyId) await _zvZLPick(companyId);
-  else draw();
+  if (!companyId) return draw();
+  // The button that would have the focus first is hidden while the account is read.
+  dialog.tabIndex = -1;
+  dialog.focus();
+  await _zvZLPick(companyId);
 }
 
 const searching = typedSearch(
