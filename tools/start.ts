@@ -43,7 +43,7 @@ async function serveBrowser(): Promise<void> {
   file._logInit([], version, process.platform);
   const log = (line: string): void => (say(line), file._logWrite(line));
   await keepServer({ ...settings, script: serverBundle, log }).catch(({ message, cause }: Error) => {
-    const beside = `Quit that one first, or open this one beside it with another port, as ZOVIRA_PORT=${settings.port + 1}.`;
+    const beside = `Quit that one first, or open another book beside it, as with ZOVIRA_PORT=${settings.port + 1} ZOVIRA_DATA_DIR=data2.`;
     console.error(cause === portTakenExit ? beside : message);
     process.exit(1);
   });

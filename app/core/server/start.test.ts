@@ -1,8 +1,12 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
 import { route, type Route } from '#core/shared/route.ts';
 import { answer } from './feature.ts';
 import { startTestApp } from './testing.ts';
+import { reasonOf } from './trouble.ts';
 
 const double: Route<{ of: number; by: string }, { ok: true; all: string }> = route('POST', '/api/double/:by');
 
@@ -21,6 +25,16 @@ test('a route answers what fits its schema, refuses the rest, and outlives a fai
   expect((await app.request('/api/double/x', { method: 'POST', body: '{"of":"2"}' })).status).toBe(400);
   expect(await app.api(double, { of: 0, by: 'x' })).toEqual({ ok: false, error: 'nothing to double' });
   await app.close();
+});
+
+test('a book that is open in one server can’t be opened by another', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-twice-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  const first = await startTestApp([], { dataDir });
+  const second = await startTestApp([], { dataDir }).catch((error: unknown) => reasonOf(error));
+  expect(second).toContain('another program is using your data');
+  await first.close();
+  await (await startTestApp([], { dataDir })).close();
 });
 
 test('whoever types a figure that can’t be, or no text at all, reads what it must be', async () => {

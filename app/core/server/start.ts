@@ -30,6 +30,7 @@ import { holdPort } from './port/hold.ts';
 import { restart, stop } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';
 import { makeStandstill, standstill } from './standstill.ts';
+import { holdBook } from './store/hold.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
 import { followTimeZone } from './time-zone.ts';
@@ -61,11 +62,14 @@ const lastWaitMs = 400;
 export async function start(features: ServerFeature[], settings: Settings): Promise<App> {
   const { log = (line) => console.log(line), key = randomBytes(32).toString('hex') } = settings;
   const server = createServer({ keepAliveTimeout }).on('clientError', refuseBroken);
-  // Two instances must not open one book. From here on nothing waits, so the first request finds all in place.
+  // From here on nothing waits, so the first request finds all in place.
   await holdPort(() => listen(server, settings.port), { port: settings.port, log, script: process.argv[1] ?? '' });
+  let letGo: (() => void) | undefined;
   try {
-    return open(server, features, { ...settings, log, key }, !settings.key);
+    letGo = holdBook(settings.dataDir);
+    return open(server, features, { ...settings, log, key, letGo }, !settings.key);
   } catch (error) {
+    letGo?.();
     server.close();
     throw error;
   }
@@ -76,7 +80,7 @@ function listen(server: Server, port: number): Promise<unknown> {
   return once(server, 'listening');
 }
 
-type Opened = Settings & Required<Pick<Settings, 'log' | 'key'>>;
+type Opened = Settings & Required<Pick<Settings, 'log' | 'key'>> & { letGo(): void };
 
 function open(server: Server, features: ServerFeature[], settings: Opened, invites: boolean): App {
   const { key, log, onRestart, onStop } = settings;
@@ -137,7 +141,7 @@ interface Running {
 
 /** `app` is the object that the result will be assigned to: its parts call one another through it. */
 function makeApp(app: App, features: ServerFeature[], settings: Opened, { server, windows, jobs }: Running): App {
-  const { dataDir, log, key } = settings;
+  const { dataDir, log, key, letGo } = settings;
   const config = openConfig(
     dataDir,
     features.flatMap((feature) => feature.config ?? []),
@@ -169,6 +173,7 @@ function makeApp(app: App, features: ServerFeature[], settings: Opened, { server
       server.closeAllConnections();
       await closed;
       app.store.close();
+      letGo();
     },
   };
 }

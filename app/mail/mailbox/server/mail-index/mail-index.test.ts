@@ -1,4 +1,5 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { App } from '#core/server/app.ts';
@@ -22,8 +23,8 @@ const tick = (): Promise<void> => app.use(mailIndex)._mxTick();
 const isCurrent = async (): Promise<boolean> => (await app.use(mailIndex)._mxInboxRead()) !== null;
 const totals = (buckets: InboxBucket[]): object => Object.fromEntries(buckets.map(({ key, total }) => [key, total]));
 
-async function open(dataDir?: string): Promise<TestApp> {
-  const opened = await startTestApp([mailbox], dataDir ? { dataDir } : {});
+async function open(dataDir = mkdtempSync(join(tmpdir(), 'zovira-index-'))): Promise<TestApp> {
+  const opened = await startTestApp([mailbox], { dataDir });
   opened.now = () => clock;
   return opened;
 }
@@ -62,7 +63,10 @@ beforeEach(async () => {
   });
   await store.put('email_send', { id: 'draft', status: 'draft', kind: 'reply', to: 'ann@harlow.example' });
 });
-afterEach(() => app.close());
+afterEach(async () => {
+  await app.close();
+  rmSync(app.dataDir, { recursive: true });
+});
 
 test.each(['without the index', 'from the index'])('the lists of the inbox, %s', async (way) => {
   if (way === 'from the index') await tick();
@@ -267,6 +271,7 @@ test('after a day of random work the index says what the mail says, and an idle 
 
 test('after a restart the stored rows serve at once, with what was written since they were current', async () => {
   await tick();
+  await app.close();
   const reopened = async (work: (again: Awaited<ReturnType<typeof open>>) => Promise<unknown>): Promise<void> => {
     const again = await open(app.dataDir);
     await work(again);
@@ -299,6 +304,7 @@ test('rows outlast a restart, as does a removed marker; the check finds an answe
   app.store.rawRun(`UPDATE _mx_mail SET box = 'stale' WHERE id = 'ann'`);
   await app.store.put('contact', { id: 'no address' });
   rmSync(marker('read'));
+  await app.close();
   await using again = Object.assign(await open(app.dataDir), { [Symbol.asyncDispose]: (): Promise<void> => again.close() });
   await again.use(mailIndex)._mxTick();
   clock += 11 * minute;

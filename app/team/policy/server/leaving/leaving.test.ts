@@ -1,4 +1,4 @@
-import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -104,7 +104,10 @@ test('a seat deactivated at “erase” keeps its data until a backup of it is i
   });
   expect(await ann.api(offboardRelease, { installId: member })).toMatchObject({ ok: true, erased: true });
 
-  const again = await startTestApp(features, { dataDir: ben.dataDir });
+  // A folder goes with the test's install, so the next start has a copy.
+  const dataDir = join(ann.dataDir, 'ben');
+  cpSync(ben.dataDir, dataDir, { recursive: true });
+  const again = await startTestApp(features, { dataDir });
   await expect.poll(() => again.loadConfig().installId).toMatch(/^inst_/);
   expect(again.loadConfig().installId).not.toBe(member);
   expect(again.store.count('company')).toBe(0);

@@ -48,7 +48,7 @@ async function removeIn(folder: string, isOurs: (name: string) => boolean, log: 
 export async function removeLeftovers({ dataDir, store, log }: Pick<App, 'dataDir' | 'store' | 'log'>): Promise<number> {
   const out = join(dataDir, 'out');
   const passes = [
-    await removeIn(store.folder, (name) => !/^zovira\.db(?:-wal|-shm)?$/.test(name), log),
+    await removeIn(store.folder, (name) => !/^zovira\.db(?:-wal|-shm|-lock)?$/.test(name), log),
     await removeIn(out, (name) => name !== 'storage', log),
     await removeIn(dataDir, (name) => name !== 'out' && isLeftover(name), log),
   ];
