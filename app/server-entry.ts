@@ -1,5 +1,5 @@
 import { enableCompileCache, flushCompileCache, setSourceMapsSupport } from 'node:module';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { restartExit } from './core/shared/exit-codes.ts';
 
 // A fault of the bundle is told with the lines of its source.
@@ -61,8 +61,13 @@ try {
     console.error(error.message);
     process.exit(Number(error.exitCode));
   }
-  const { troubleOf } = await import('./core/server/trouble.ts');
+  const { isDamage, troubleOf } = await import('./core/server/trouble.ts');
   const failure = error instanceof Error ? error.stack : error;
   console.error(troubleOf(error, 'zovira could not start') ?? `[zovira] failed to start server ${failure}`);
+  const out = resolve(dataDir, 'out');
+  if (isDamage(error))
+    console.error(
+      `Unpack the newest backup of ${join(out, 'backups')}, or of your own folder for them. Copy its zovira.db into ${join(out, 'storage')} under the name zovira.db.restore: the next start takes it, and keeps the damaged file beside it.`,
+    );
   process.exit(1);
 }

@@ -5,11 +5,15 @@ interface Trouble {
   advice: string;
 }
 
+const damage = /^(SQLITE_CORRUPT|SQLITE_NOTADB)/;
+/** Whether the database can't be read as one. */
+export const isDamage = (error: unknown): boolean => damage.test(String(Object(error).code));
+
 const troubles: Trouble[] = [
   { codes: /^(SQLITE_FULL|ENOSPC|EDQUOT)/, reason: 'the disk is full', advice: 'make some room on it' },
   { codes: /^(EMFILE|ENFILE)/, reason: 'too many files are open on this computer', advice: 'close some programs' },
   {
-    codes: /^(SQLITE_CORRUPT|SQLITE_NOTADB)/,
+    codes: damage,
     reason: 'the file that holds your data is damaged',
     advice: 'put your last backup in its place',
   },
