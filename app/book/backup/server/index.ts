@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
@@ -86,10 +86,17 @@ export const backup: ServerFeature = {
     return kept.length;
   },
   start(app) {
+    app.after('what a backup that was cut off left', 0, () => clearCutOff(app.store.folder));
     app.after('what came since a backup that was put back', 0, () => fetchAnew(app));
     app.every('the automatic backup', lookEveryMs, () => _maybeAutoBackup(app));
   },
 };
+
+/** Each is as large as the whole book, and the server ended before it could remove it. */
+async function clearCutOff(folder: string): Promise<void> {
+  const left = (await readdir(folder)).filter((name) => /^(?:snapshot-(?:upload-|copy\.db)|zovira\.db\.restore\.partial)/.test(name));
+  for (const name of left) await rm(join(folder, name), { force: true });
+}
 
 /** Once after each restore. The settings may be those of today, and this computer fetched until it was restarted. */
 async function fetchAnew(app: App): Promise<void> {

@@ -75,8 +75,11 @@ test('a staged restore is known until the next start, and a second one keeps the
     await app.store.put('company', { id });
     await app.api(restoreFile, { name });
     expect(await app.api(restorePending, {})).toMatchObject({ staged: true });
+    const cutOff = join(app.store.folder, 'snapshot-upload-1.zip');
+    writeFileSync(cutOff, 'as much as had come when the server was killed');
     await app.close();
     app = await startTestApp(features, settings);
+    await expect.poll(() => existsSync(cutOff)).toBe(false);
     expect(await app.api(restorePending, {})).toMatchObject({ staged: false });
   }
   await app.close();
