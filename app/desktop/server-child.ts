@@ -29,6 +29,8 @@ export interface ServerChild {
   stopServer(): Promise<void>;
   /** Whether it has the port: another program may answer there. */
   listens(): boolean;
+  /** How often it has ended before it had the port. */
+  failedStarts(): number;
   /** What it said last. */
   recentLines(): string[];
 }
@@ -39,6 +41,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
   let restart: NodeJS.Timeout | undefined;
   let wait = 0;
   let listens = false;
+  let failedStarts = 0;
   const recent: string[] = [];
   const keep = (line: string): void => {
     recent.push(line);
@@ -82,6 +85,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
 
   function ended(code: number | null, ranMs: number): void {
     child = undefined;
+    if (!listens) failedStarts += 1;
     listens = false;
     if (shell.shuttingDown) return;
     if (code === portTakenExit) return work.portTaken();
@@ -93,6 +97,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
   return {
     startServer,
     listens: () => listens,
+    failedStarts: () => failedStarts,
     recentLines: () => [...recent],
     stopServer() {
       shell.shuttingDown = true;

@@ -28,6 +28,9 @@ import { makeZoom } from './zoom.ts';
 /** A large book on a slow disk may take this long to open. */
 const patienceMs = 60_000;
 
+/** A server that ends this often at its start says why: the disk is full, say, or its data is damaged. */
+const mostFailedStarts = 3;
+
 const firstRestMs = 500;
 /** A page that held for so long crashed for another reason than before. */
 const soundMs = 10 * 60_000;
@@ -122,8 +125,9 @@ function endWell(shell: Shell, session: WindowSession, server: ServerChild, late
 /** Waits for the server, and lets the user decide when it takes too long. */
 async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
   while (!shell._quitting) {
+    const before = server.failedStarts();
     try {
-      await waitForServer(shell.port, patienceMs);
+      await waitForServer(shell.port, patienceMs, () => server.failedStarts() - before >= mostFailedStarts);
       if (server.listens()) return !shell._quitting;
       // Another one still has the port: ours waits for it, or gives way.
       await sleep(250);

@@ -3,8 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const tryMs = 1500;
 const pauseMs = 250;
 
-/** Waits until the server answers, whatever it answers. Fails once the deadline has passed. */
-export async function waitForServer(port: number, deadlineMs: number): Promise<void> {
+/** Waits until the server answers, whatever it answers. Fails once the deadline has passed, or where it `isVain` to wait for that. */
+export async function waitForServer(port: number, deadlineMs: number, isVain: () => boolean = () => false): Promise<void> {
   const startedAt = Date.now();
   for (;;) {
     try {
@@ -12,7 +12,7 @@ export async function waitForServer(port: number, deadlineMs: number): Promise<v
       await answer.arrayBuffer();
       return;
     } catch {
-      if (Date.now() - startedAt > deadlineMs) throw new Error('server did not start in time');
+      if (Date.now() - startedAt > deadlineMs || isVain()) throw new Error('server did not start in time');
       await sleep(pauseMs);
     }
   }
