@@ -5,6 +5,12 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { replaceFile } from './files.ts';
 
+test('where the disk was unplugged, or the folder moved, a save fails as a write', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-files-'));
+  rmSync(folder, { recursive: true });
+  expect(() => replaceFile(join(folder, 'kept.json'), 'new')).toThrow(expect.objectContaining({ code: 'ENOENT', syscall: 'write' }));
+});
+
 test.skipIf(process.platform === 'win32')('a text that finds room for only a part of itself leaves the old one', () => {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-files-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -12,6 +12,7 @@ test.each([
   [fault('SQLITE_FULL'), 'the disk is full'],
   [fault('EROFS', 'open'), 'can’t be written to'],
   [fault('ENOENT', 'mkdir'), 'the disk of its folder is not there'],
+  [fault('ENOENT', 'write'), 'the disk of its folder is not there'],
   [fault('ENOENT', 'open'), 'ENOENT: in no words for people'],
   [fault('SQLITE_IOERR_WRITE'), 'can’t be written to'],
   [fault('SQLITE_CORRUPT'), 'is damaged'],

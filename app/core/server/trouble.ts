@@ -19,7 +19,7 @@ const troubles: Trouble[] = [
   },
   { codes: /^(SQLITE_BUSY|SQLITE_LOCKED|EBUSY)/, reason: 'another program is using your data', advice: 'close it' },
   // Folders are made with those above them, so what is missing is the disk: one that was unplugged, or a drive of the cloud.
-  { codes: /^ENOENT mkdir/, reason: 'the disk of its folder is not there', advice: 'connect it' },
+  { codes: /^ENOENT (mkdir|write)/, reason: 'the disk of its folder is not there', advice: 'connect it' },
   {
     codes: /^(SQLITE_(READONLY|IOERR|CANTOPEN|PERM)|EROFS|EACCES|EPERM|EIO)/,
     reason: 'the disk can’t be written to',
