@@ -32,7 +32,7 @@ const addedAgain = { actor: 'privacy', reason: 'added again after an erase' };
 
 export function makeErasedAddresses(app: App): ErasedAddresses {
   const { store } = app;
-  const today = (): string => new Date(app.now()).toISOString();
+  const isoNow = (): string => new Date(app.now()).toISOString();
   let known = { version: -1, at: new Map<string, string>() };
   /** When each address was erased, by its hash. */
   function erasedAt(): ReadonlyMap<string, string> {
@@ -73,7 +73,7 @@ export function makeErasedAddresses(app: App): ErasedAddresses {
     if (!person) return refuse(200, 'Not found.');
     // The check may have marked them since they were read.
     const isMarked = (store.get(person.type, id) as AnyRecord | null)?.['erasedBefore'];
-    const marks = { erasedAllowed: today(), ...(isMarked ? { doNotContact: undefined, erasedBefore: undefined } : {}) };
+    const marks = { erasedAllowed: isoNow(), ...(isMarked ? { doNotContact: undefined, erasedBefore: undefined } : {}) };
     await store.patch(person.type, id, marks, { actor: 'privacy', reason: 'allowed again after an erase' });
     await forget(person.emails);
     return { ok: true };
@@ -81,7 +81,7 @@ export function makeErasedAddresses(app: App): ErasedAddresses {
 
   return {
     async remember(addresses, by) {
-      const at = today();
+      const at = isoNow();
       for (const address of addresses) await store.put('privacy_erased', { id: hashOf(address), at, by }, { actor: 'privacy' });
     },
     markAgain(incoming) {
@@ -107,7 +107,7 @@ export function makeErasedAddresses(app: App): ErasedAddresses {
         const row = store.get(type, id) as AnyRecord | null;
         const at = erasedAt().get(hash);
         if (!row || row['erasedAllowed'] || at === undefined) continue;
-        const erasedBefore = String(row['erasedBefore'] || at || today());
+        const erasedBefore = String(row['erasedBefore'] || at || isoNow());
         if (!row['doNotContact'] || !row['erasedBefore'])
           await store
             .patch(type, id, { doNotContact: true, erasedBefore }, addedAgain)
