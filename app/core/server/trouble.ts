@@ -47,6 +47,9 @@ const awayCode = 'EAWAY';
 export const awayBehindProxy = (status: number): Error =>
   new TypeError('fetch failed', { cause: { code: status === 504 ? 'ETIMEDOUT' : awayCode } });
 
+/** Whether the web server of a service answered in its place: the way there is open. */
+export const isAway = (error: unknown): boolean => (Object(Object(error).cause) as { code?: string }).code === awayCode;
+
 /** `fetch` says only that it failed; whom it did not reach stands behind that. A mail server that has no address says `getaddrinfo`. */
 function unreachedBy(error: unknown): string | undefined {
   const { message, cause, syscall, hostname } = Object(error) as Error & {

@@ -4,7 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { _feedUrlOk, isPublicAddress } from '#core/server/outbound/address.ts';
 import { bodyUpTo, decodePage } from '#core/server/outbound/body-up-to.ts';
 import { inThread } from '#core/server/thread.ts';
-import { isUnreached, reasonOf } from '#core/server/trouble.ts';
+import { isAway, isUnreached, reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Unread } from '../../shared/web-resources.ts';
 import { lastSegment, type PageText } from './read-page.ts';
@@ -71,7 +71,7 @@ export async function isOpen(app: App): Promise<boolean> {
       await answer.body?.cancel();
       return true;
     },
-    (error: unknown) => !isUnreached(error),
+    (error: unknown) => isAway(error) || !isUnreached(error),
   );
 }
 

@@ -96,6 +96,14 @@ test('a network that answers with its own page for everything lets nobody throug
   await portal.close();
 });
 
+test('a network is open though the service restarts, in whose place its web server answers', async () => {
+  const webServer = await startStandIn([[/./, () => ({ ...page('<html>502 Bad Gateway</html>'), status: 502 })]]);
+  await app.saveConfig({ transportProxyUrl: `${webServer.url}/transport` });
+  expect(await isOpenNow(app)).toBe(true);
+  await app.saveConfig({ transportProxyUrl: '' });
+  await webServer.close();
+});
+
 test('a page is read without its frame', () => {
   const html =
     '<title>Prices | Varden</title><header>Menu</header><main><nav>Back</nav><h2>Plans</h2><ul><li><p>One</p></li><li></li><li>Two &amp; more</li></ul></main>';
