@@ -61,10 +61,10 @@ export function makeJobs(log: App['log']): Jobs {
       };
       if (stopped) return;
       timers.add(setInterval(tick, ms).unref());
-      if (ms <= hurriedMs) frequent.push(tick);
+      if (ms <= hurriedMs) frequent.push(() => void (since || tick()));
     },
     hurry() {
-      if (!stopped) for (const tick of frequent) void tick();
+      if (!stopped) for (const begin of frequent) begin();
     },
     after(name, ms, work) {
       if (stopped) return;

@@ -29,3 +29,20 @@ test('what runs each minute anyway runs at once when it is hurried, and nothing 
   await expect.poll(() => ran).toEqual(['often']);
   await jobs.stop();
 });
+
+test('what is at work already is hurried without a word', async () => {
+  const logged: string[] = [];
+  const jobs = makeJobs((line) => logged.push(line));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  let runs = 0;
+  jobs.every('often', 60_000, () => {
+    runs += 1;
+    return promise;
+  });
+  jobs.hurry();
+  await expect.poll(() => runs).toBe(1);
+  jobs.hurry();
+  expect([runs, logged]).toEqual([1, []]);
+  resolve();
+  await jobs.stop();
+});
