@@ -22,21 +22,26 @@ export function _emailForName(name: string, people: Record<string, ThreadPerson>
   return bearers.length === 1 ? bearers[0]!.email : '';
 }
 
+/** What the user is called, also by the mail programs that they wrote these messages with. */
+function ownNameKeys(messages: readonly Partial<InboxMessage>[]): Set<string> {
+  const sentFrom = messages.flatMap(({ from = '' }) => (ownAddresses().includes(_zvBareAddr(from)) ? from : []));
+  return new Set(['you', ...ownNames(inbox._zvCfgCache ?? {}), ...sentFrom].map(nameKey));
+}
+
 /** A colleague's mail counts as sent, but they said it. Their name tells, for the user may have written from other addresses. */
-function colleagueOf({ dir, who, email, mFrom }: Turn): { name: string; address: string } | undefined {
-  const own = ['you', ...ownNames(inbox._zvCfgCache ?? {})].map(nameKey);
+function colleagueOf({ dir, who, email, mFrom }: Turn, own: ReadonlySet<string>): { name: string; address: string } | undefined {
   const header = nameKey(who) && nameKey(who) !== 'you' ? who : mFrom;
   const [name, address] = [_zvNameFlip(writtenName(header)), email || _zvBareAddr(header)];
-  const isColleague = dir === 'out' && nameKey(name) && !own.includes(nameKey(name)) && !ownAddresses().includes(address);
+  const isColleague = dir === 'out' && nameKey(name) && !own.has(nameKey(name)) && !ownAddresses().includes(address);
   return isColleague ? { name, address } : undefined;
 }
 
 /** The turns of a thread, the newest first. The reader, the timelines and the reply's quote all draw from these. */
 export function _mailThreadTurns(messages: readonly Partial<InboxMessage>[]): NamedTurn[] {
   const people = _inboxPeopleFromMsgs(messages);
-  const self = _zvSelfEmailFor(messages);
+  const [self, own] = [_zvSelfEmailFor(messages), ownNameKeys(messages)];
   return threadTurns(messages, { addresses: ownAddresses(), names: [userName()] }).map((turn) => {
-    const colleague = colleagueOf(turn);
+    const colleague = colleagueOf(turn, own);
     if (colleague) {
       const { name, address } = colleague;
       return { ...turn, _name: name, whoOut: name, _email: address, _company: _zvOrgOfDomain(domainOf(address)) };

@@ -73,6 +73,14 @@ test('what a colleague wrote before stands under their name, in the thread and i
   expect(sent?.html).toMatch(/Conversation history.*Kai Brandt.*You get 12 percent off/s);
 });
 
+test('what the user wrote under another form of their name, and an answer quotes, is no colleague’s', async () => {
+  const own = { dir: 'out' as const, from: 'Elin H. Moe <elin@quorvel.example>', to: dana };
+  const answer = 'Ten it is.\n\nOn Monday, March 2, 2026, Elin H. Moe wrote:\n> How many sensors does the northern quay need this year?';
+  layOut(served, [mail('n', 1, own), mail('n', 3, { body: answer })]);
+  await openThread('n1');
+  expect(texts('.turn.mine header b')).toEqual(['Elin Hale', 'Elin Hale']);
+});
+
 test('a reply that holds an open answer waits for a yes, and keeps its words', async () => {
   layOut(served, [mail('q', 1)]);
   const hash = await openThread('q1');
