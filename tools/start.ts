@@ -33,7 +33,10 @@ if (shell) {
     say(`The app could not open a window of its own here (it ended with ${signal ?? code}), so a browser has to show it.`);
     await serveBrowser();
   }
-} else await serveBrowser();
+} else {
+  if (!hasScreen) say('This session has no screen to open a window on, so a browser has to show the app.');
+  await serveBrowser();
+}
 
 async function serveBrowser(): Promise<void> {
   process.exitCode = 0;

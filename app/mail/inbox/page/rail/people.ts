@@ -55,7 +55,7 @@ function personRow(person: ThreadPerson): Html {
     detail: standings[status] || title || jobTitle || (team ? 'Your team' : email),
     ...(contactId && { press: call('_entityOpenLinked', 'contact', contactId) }),
     ...(leadId && { press: call('_zvLeadOpen', 'lead', leadId), figure: 'Lead →' }),
-    actions: html`<span class="rail-tools">${offerFor(person, name)}${more}</span>`,
+    actions: html`<span class="rail-tools">${more}${offerFor(person, name)}</span>`,
     more: { title: leadId ? `Open the lead: ${name}` : email, 'data-person': email },
   });
 }

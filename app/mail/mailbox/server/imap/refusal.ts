@@ -11,7 +11,7 @@ export interface Refusal {
 }
 
 const alias =
-  'if its password was changed, type the new one. It has to be an app password, not the account password; and if this address is an alias, put the real account that owns it into “Sign in as”.';
+  'if its password was changed, type the new one. Gmail and some others want an app password, not the account password; and if this address is an alias, put the real account that owns it into “Sign in as”.';
 const busy = 'the server is busy; the next sync tries again.';
 
 /** What servers say when they refuse a sign-in, and what helps. */
