@@ -4,6 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { turns } from '#zones/hub/server/door.ts';
 import { setTeamRole } from '../shared/evening/routes.ts';
 import type { EventRecord } from '../shared/event.ts';
 import {
@@ -46,7 +47,8 @@ export const answerPages: Answered[] = [
   answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
   answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
-  answer(sendPageLink, ofEvent, ({ recordId }, app) => sendMissingLink(app, recordId)),
+  // Of two presses, the second finds whom the first has left.
+  answer(sendPageLink, ofEvent, ({ recordId }, app) => app.use(turns)(`link of ${recordId}`, () => sendMissingLink(app, recordId))),
   answer(tellGuests, ofEvent, ({ recordId }, app) => tellOfChange(app, recordId)),
   answer(expectedEvents, { type: z.string(), ids: z.array(z.string()) }, async ({ type, ids }, app) => ({
     ok: true,

@@ -30,4 +30,4 @@ export const registrations: Service<Registrations> = service('the registrations 
 export const waitingList: Service<EventWaitlist> = service('the waiting list of events');
 export const eventSequences: Service<EventSequences> = service('the sequences of events');
 
-export { writeToPeople } from './write-to-people.ts';
+export { listWith, writeToPeople } from './write-to-people.ts';

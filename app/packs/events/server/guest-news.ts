@@ -21,7 +21,7 @@ import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
 import { isOwnEvent } from './records.ts';
 import { _evNotifyLinked } from './queued-mails.ts';
-import { writeToPeople } from './write-to-people.ts';
+import { listWith, writeToPeople } from './write-to-people.ts';
 
 /** The subject, and what stands in the mail under the event's name. */
 function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
@@ -141,18 +141,15 @@ export async function sendMissingLink(app: App, recordId: string): Promise<LinkS
   const url = text(event?.rec.eventUrl);
   if (!event || !url) return refuse(404, 'Publish the event first.');
   const { type, rec } = event;
-  const { _withoutLink: people = [] } = rec;
-  const lack = (ids: readonly string[]): unknown => app.store.patch(type, recordId, { _withoutLink: ids } as Partial<AnyRecord>);
-  // Taken off first, so that a second press writes to nobody twice.
-  await lack([]);
+  const lacking = (): readonly string[] => app.use(eventRecords).byId(recordId)?.rec._withoutLink ?? [];
   const title = firstText(rec, 'name', 'title');
-  const { sent, sentIds, missed } = await writeToPeople(app, people, {
+  const { sent, missed } = await writeToPeople(app, lacking(), {
     purpose: 'outreach',
     source: 'event-link',
     eventId: recordId,
     subject: [title, _evWhenWords(rec)].filter(Boolean).join(', '),
     lines: () => [`“${title}”, which I wrote to you about, has its page now: ${url}`],
+    note: (id, isTold) => app.store.patch(type, recordId, { _withoutLink: listWith(lacking(), id, !isTold) } as Partial<AnyRecord>),
   });
-  if (missed.length) await lack(people.filter((id) => !sentIds.includes(id)));
   return { ok: true, sent, missed };
 }

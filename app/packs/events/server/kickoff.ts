@@ -14,6 +14,7 @@ import { guestTime, throughLast } from '../shared/virtual.ts';
 import { whenLine } from '../shared/when-line.ts';
 import { _evRecById } from './records.ts';
 import { isRefused, tried } from './tried.ts';
+import { listWith } from './write-to-people.ts';
 
 /** Sends somebody the link that tells whom they brought. */
 function sendLink(app: App, event: EventRecord, url: string, person: AnyRecord, to: string): Promise<object> {
@@ -36,17 +37,23 @@ export const answerKickoff: Answered = answer(
     const url = text(found?.rec.eventUrl);
     if (!found || !url) return refuse(404, 'Publish the event first.');
     const failed: string[] = [];
-    const sent: string[] = [];
+    let sent = 0;
+    // Noted before it goes: an event that is set up anew after the app ended on the way tells the others alone.
+    const note = (id: string, hasLink: boolean): Promise<unknown> => {
+      const { _haveLink } = (app.store.get(found.type, recordId) ?? {}) as Partial<EventRecord>;
+      return app.store.patch(found.type, recordId, { _haveLink: listWith(_haveLink, id, hasLink) } as Partial<AnyRecord>);
+    };
     for (const id of personIds) {
       const person = (app.store.get('contact', id) ?? app.store.get(tableName('partner'), id)) as AnyRecord | null;
       const to = firstText(person ?? {}, 'email', 'contactEmail');
       if (!person || !to) continue;
+      await note(id, true);
       const told = await sendLink(app, found.rec, url, person, to);
-      if (isRefused(told)) failed.push(`${to}: ${told.error}`);
-      else sent.push(id);
+      if (isRefused(told)) {
+        failed.push(`${to}: ${told.error}`);
+        await note(id, false);
+      } else sent += 1;
     }
-    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<EventRecord>;
-    await app.store.patch(found.type, recordId, { _haveLink: [...new Set([..._haveLink, ...sent])] } as Partial<AnyRecord>);
-    return { ok: true, sent: sent.length, failed };
+    return { ok: true, sent, failed };
   },
 );

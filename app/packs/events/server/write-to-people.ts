@@ -15,14 +15,26 @@ export interface Told {
   eventId?: string;
   subject: string;
   lines(person: Contact): string[];
+  /**
+   * Notes somebody as written to before their mail goes, and as not where it didn't: when the app ends on the way, a second try
+   * writes to the others alone.
+   */
+  note?(contactId: string, isTold: boolean): Promise<unknown>;
 }
-/** Writes to people one by one; gives who got it, with their ids, and who didn't and why. */
+
+/** The list with somebody in it once, or without them. */
+export function listWith(ids: readonly string[] = [], id: string, isIn: boolean): string[] {
+  const others = ids.filter((one) => one !== id);
+  return isIn ? [...others, id] : others;
+}
+
+/** Writes to people one by one; gives who got it, and who didn't and why. */
 export async function writeToPeople(
   app: App,
   ids: readonly string[],
-  { purpose, source, eventId, subject, lines }: Told,
-): Promise<{ sent: string[]; sentIds: string[]; missed: string[] }> {
-  const [sent, sentIds, missed]: [string[], string[], string[]] = [[], [], []];
+  { purpose, source, eventId, subject, lines, note }: Told,
+): Promise<{ sent: string[]; missed: string[] }> {
+  const [sent, missed]: [string[], string[]] = [[], []];
   for (const contactId of new Set(ids)) {
     const person = app.store.get('contact', contactId);
     const name = (person && personName(person)) || 'Somebody';
@@ -32,13 +44,15 @@ export async function writeToPeople(
       continue;
     }
     const body = [`Hi ${greetedAs(person) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
+    await note?.(contactId, true);
     const answered = await app
       .api(sendEmail, { purpose, to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source, eventId })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
-    if (answered.ok) {
-      sent.push(name);
-      sentIds.push(contactId);
-    } else missed.push(`${name} (${answered.error})`);
+    if (answered.ok) sent.push(name);
+    else {
+      missed.push(`${name} (${answered.error})`);
+      await note?.(contactId, false);
+    }
   }
-  return { sent, sentIds, missed };
+  return { sent, missed };
 }

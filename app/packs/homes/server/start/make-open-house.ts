@@ -10,7 +10,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
-import { writeToPeople } from '#packs/events/server/door.ts';
+import { listWith, writeToPeople } from '#packs/events/server/door.ts';
 import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
 import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
@@ -63,9 +63,17 @@ async function putPageUp(app: App, recordId: string, headerImage: string): Promi
 }
 
 /** Invites those who were not asked before; whoever was while there was no page gets its link. */
-async function inviteBuyers(app: App, house: OpenHouse, url: string, { invite, note }: NewOpenHouse): Promise<Part[]> {
+async function inviteBuyers(app: App, house: OpenHouse, url: string, { invite, note: words }: NewOpenHouse): Promise<Part[]> {
   const { id, what, when, address, before } = house;
   const [knowing, unlinked] = [before?._invited ?? [], before?._withoutLink ?? []];
+  const note = (buyer: string, isTold: boolean): Promise<unknown> => {
+    const { _invited, _withoutLink } = (app.store.get(openHouses, id) ?? {}) as Partial<EventRecord>;
+    const invited = {
+      _invited: listWith(_invited, buyer, isTold),
+      ...(!url && { _withoutLink: listWith(_withoutLink, buyer, isTold) }),
+    };
+    return app.store.patch(openHouses, id, invited as Partial<EventRecord>);
+  };
   const asked = invite.filter((buyer) => !knowing.includes(buyer));
   const parts: Part[] = [];
   if (asked.length < invite.length)
@@ -83,12 +91,11 @@ async function inviteBuyers(app: App, house: OpenHouse, url: string, { invite, n
       subject: `${what}: ${address}, ${when}`,
       lines: () => [
         `${address} is open on ${when}, and I think it fits what you are looking for. Come by any time.`,
-        ...(note ? [note] : []),
+        ...(words ? [words] : []),
         ...(url ? [`All about it: ${url}`] : []),
       ],
+      note,
     });
-    const invited = { _invited: [...knowing, ...told.sentIds], ...(!url && { _withoutLink: [...unlinked, ...told.sentIds] }) };
-    await app.store.patch(openHouses, id, invited as Partial<EventRecord>);
     parts.push(...mailedParts(buyersGot('the invite', told.sent), told));
   }
   return parts;

@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { recordSummary, startList } from '#day/start/shared/records.ts';
 import { mailLog } from '#packs/events/shared/mail-log.ts';
+import type { EventRecord } from '#packs/events/shared/event.ts';
 import { eventEmails, publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
@@ -107,9 +108,21 @@ test('buyers invited while the page of an open house was down get its link once 
   const date = new Date(app.now() + 4 * 86_400_000).toISOString().slice(0, 10);
   const plan = { listingId: 'own', kind: 'open', date, start: '13:00', end: '15:00', note: '', fromName: '' } as const;
   const hold = (): Promise<unknown> => app.api(makeOpenHouse, { ...plan, hosts: [], publish: true, signIn: false, invite: ['ana'] });
+  // Should the app end while a mail is leaving, the record has noted it.
+  const { deliveries } = world.smtp;
+  const noted: unknown[] = [];
+  vi.spyOn(deliveries, 'push').mockImplementation((one) => {
+    const [{ _invited, _withoutLink } = {} as EventRecord] = app.store.getAll(tableName('open_house')) as EventRecord[];
+    noted.push([_invited, _withoutLink]);
+    return Array.prototype.push.call(deliveries, one);
+  });
   await world.restartCloud(hold);
   await hold();
   await hold();
+  expect(noted).toEqual([
+    [['ana'], ['ana']],
+    [['ana'], []],
+  ]);
   const haveLink = (): boolean[] =>
     world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', '').includes(world.cloud.address));
   expect(haveLink()).toEqual([false, true]);
