@@ -140,7 +140,9 @@ async function isUp(shell: Shell, server: ServerChild): Promise<boolean> {
         detail,
         buttons: ['Keep waiting', 'Quit'],
       });
-      if (pressed === 1) shell.platform.quit();
+      if (pressed !== 1) continue;
+      shell.platform.quit();
+      return false;
     }
   }
   return false;
