@@ -21,6 +21,7 @@ test.each([
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
   [new DOMException('It took too long.', 'TimeoutError'), 'It took too long.'],
   [timedOut.reason, 'No answer in time'],
+  [await new Response('<html>').json().catch((error: unknown) => error), 'The answer can’t be read'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
   [behindSignIn(), 'this network wants you to sign in first'],
   [new TypeError('fetch failed', { cause: { code: 'CERT_HAS_EXPIRED' } }), 'it is not valid today'],

@@ -60,6 +60,8 @@ function unreachedBy(error: unknown): string | undefined {
   if (syscall === 'getaddrinfo' && hostname) return `No connection to ${hostname}`;
   if (message === 'The operation was aborted due to timeout') return 'No answer in time';
   if (message === 'terminated' || message === 'aborted') return 'The connection broke off';
+  // A page for people, as of a firewall, or nothing at all.
+  if (error instanceof SyntaxError && message?.includes('JSON')) return 'The answer can’t be read. Try again later';
   if (message !== 'fetch failed') return undefined;
   if (cause?.hostname) return `No connection to ${cause.hostname}`;
   if (cause?.code === signInCode) return 'No connection: this network wants you to sign in first. Open any web page in your browser';

@@ -98,11 +98,12 @@ export function _ceDefaultCapabilities(typeName: string, description = ''): Capa
   return [...(defaults.find(([words]) => words.test(text))?.[1] ?? [])];
 }
 
-/** Under these names the app keeps something of its own in each record, and shows it nowhere. */
+/** Under these names the app keeps something of its own in each record, and shows it nowhere; the last of them every object has. */
 const taken = new Map([
   ['id', 'ID'],
   ['extra', 'Extra'],
   ['vertical', 'Vertical'],
+  ['constructor', 'Constructor'],
 ]);
 
 /** A type's field list in its normal form: no repeats, whatever their capitals, none that is taken, and the name first. */

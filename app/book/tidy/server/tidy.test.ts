@@ -6,7 +6,18 @@ import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { updateFolder } from '#book/documents/shared/folder.ts';
 import { features } from '#features.server.ts';
-import { _tidyKind, applyMoves, saveRule, scanFolder, tidyFile, tidyLog, tidyRules, undoRun } from '../shared/tidy.ts';
+import {
+  _tidyKind,
+  applyMoves,
+  deleteRule,
+  saveRule,
+  scanFolder,
+  tidyFile,
+  tidyLog,
+  tidyRules,
+  undoRun,
+  type TidyRule,
+} from '../shared/tidy.ts';
 import { folderWatches, makeFolderWatches } from './watches.ts';
 
 let app: TestApp;
@@ -151,6 +162,13 @@ test('a rule files on a partner as on a company', async () => {
   await askSelf(app, saveRule, { ...own, action: 'account', targetId: 'partner-1', targetName: 'Orr Trading' });
   folderWith('Inbox', 'Terms.zip');
   await expect.poll(() => app.store.find('document', { entityId: 'partner-1' })).toMatchObject([{ entityType: 'partner' }]);
+});
+
+test('half a rule, as a record that was written by one field is, stops none of the others', async () => {
+  const before = (await askSelf(app, tidyRules, {})).rules;
+  await app.store.put('tidy_rule', { id: 'half', match: 'invoice' } as TidyRule);
+  expect((await askSelf(app, tidyRules, {})).rules).toEqual(before);
+  await askSelf(app, deleteRule, { id: 'half' });
 });
 
 test('arming keeps the watches that stay, and says why a folder has none', async () => {

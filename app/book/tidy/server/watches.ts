@@ -13,8 +13,11 @@ export function isLooseName(name: string): boolean {
   return !/^[.~$]|\.(download|crdownload|part|tmp|partial)$/i.test(name);
 }
 
+/** A record of any type can be written by its fields alone: half a rule says nothing, and must not stop the others. */
+const isWhole = ({ dir, match, exts }: Partial<TidyRule>): boolean => [dir, match, exts].every((text) => typeof text === 'string');
 /** The oldest first. A colleague's rules move no file here. */
-export const rulesOf = ({ store }: App): TidyRule[] => store.getAll('tidy_rule').filter((rule) => !rule.deleted && !rule.syncedFromInstall);
+export const rulesOf = ({ store }: App): TidyRule[] =>
+  store.getAll('tidy_rule').filter((rule) => isWhole(rule) && !rule.deleted && !rule.syncedFromInstall);
 export const folderOf = (app: App, { dir }: Pick<TidyRule, 'dir'>): string => resolve(fromHome(app, dir.trim() || '~/Desktop'));
 
 export function _watchDirsFor(app: App, kind: WatchKind): string[] {
