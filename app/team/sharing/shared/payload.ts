@@ -2,6 +2,7 @@
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _splitTech, oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { valueKindOf } from '#book/records/shared/typed-field.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 
 const words = (list: string): string[] => list.trim().split(/\s+/);
@@ -42,6 +43,9 @@ export const _SHARE_ROW_ALLOW: ReadonlyMap<string, readonly string[] | null> = n
   ['note.mentions', ['type', 'id', 'label']],
 ]);
 
+/** Names and words: many lists are put in order and searched by these, whatever type they belong to. */
+const texts = new Set([..._SHARE_PAYLOAD_ALLOW.values()].flat().concat(words('label category htmlBody notes')));
+
 export const hasValue = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
 
 function projectRow(row: unknown, keys: readonly string[] | null): unknown {
@@ -81,4 +85,16 @@ export function _shareProjectPayload(
   const header = firstText(record, ...(record['direction'] === 'inbound' ? ['from', 'addr'] : ['to']), 'contactEmail');
   const contactEmail = _emailHeaderAddrs(header)[0]?.email;
   return contactEmail ? { ...payload, contactEmail } : payload;
+}
+
+/**
+ * A field that another install sent, as this one would have sent it. One that holds anything else would stop every list that it
+ * comes into: a name that is a number can't be put in order, and a list that is none can't be gone through.
+ */
+export function _shareReadValue(type: string, key: string, value: unknown): unknown {
+  if (!_SHARE_PAYLOAD_ALLOW.has(type) && !texts.has(key)) return value;
+  const read = projectValue(`${type}.${key}`, value);
+  const isFigure = typeof read === 'number' && ![undefined, 'date'].includes(valueKindOf(key));
+  const isMark = typeof read === 'boolean' && /^is[A-Z]/.test(key);
+  return !hasValue(read) || typeof read === 'object' || isFigure || isMark ? read : String(read);
 }

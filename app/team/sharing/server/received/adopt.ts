@@ -19,7 +19,7 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { isElsewhere } from '#book/records/shared/one-address.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
-import { hasValue } from '../../shared/payload.ts';
+import { _shareReadValue, hasValue } from '../../shared/payload.ts';
 import { plainName } from '../../shared/plain-name.ts';
 import { plainAddress } from '../../shared/transport.ts';
 
@@ -54,12 +54,13 @@ export function _shareableTypes(app: App): string[] {
 const sendersOwn = new RegExp(rawLines`
   ^(?:
     id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared(?:[A-Z].*)?|archived.*|shareWith|teamSyncOff|acceptedAt|entityType|
-    attachments|fromAccount|system
+    attachments|fromAccount|system|eventProspects|listItems
   )$
 `);
 
-export function ownFields(payload: Fields): Fields {
-  return Object.fromEntries(Object.entries(payload).filter(([key, value]) => hasValue(value) && !sendersOwn.test(key)));
+export function ownFields(type: string, payload: Fields): Fields {
+  const read = Object.entries(payload).map(([key, value]) => [key, _shareReadValue(type, key, value)] as const);
+  return Object.fromEntries(read.filter(([key, value]) => hasValue(value) && !sendersOwn.test(key)));
 }
 
 const compared = [
@@ -214,8 +215,8 @@ async function correctCopies({ store }: App, templates: readonly Fields[], share
       const words = wordsOf({ ...copy });
       const taken = words !== wordsOf(template) && earlier.find((one) => wordsOf(one) === words);
       if (!taken) continue;
-      const gone = Object.keys(ownFields(taken)).map((field) => [field, undefined]);
-      await store.patch('followup', copy.id, { ...Object.fromEntries(gone), ...ownFields(template) });
+      const gone = Object.keys(ownFields('followup', taken)).map((field) => [field, undefined]);
+      await store.patch('followup', copy.id, { ...Object.fromEntries(gone), ...ownFields('followup', template) });
       isCorrected = true;
     }
   }
@@ -231,7 +232,7 @@ const stepsSaid = (steps: Fields[], template: (id: string) => Fields | undefined
 
 /** Its templates come first, and its steps name the user's copies. Tests and events stay behind. */
 async function adoptSequence(app: App, payload: Fields, accepting: Accepting): Promise<Materialized> {
-  const { steps, source: _, ...sequence } = ownFields(isFields(payload['sequence']) ? payload['sequence'] : payload);
+  const { steps, source: _, ...sequence } = ownFields('sequence', isFields(payload['sequence']) ? payload['sequence'] : payload);
   const templates = rowsOf(payload['templates']);
   const said = stepsSaid(rowsOf(steps), (id) => templates.find((one) => one['id'] === id));
   const ownTemplate = (id: string): Fields => ({ ...app.store.get('followup', id) });
@@ -243,7 +244,7 @@ async function adoptSequence(app: App, payload: Fields, accepting: Accepting): P
   const copies = new Map<string, string>();
   for (const template of templates) {
     // A template of the same name may say something else, so each is copied.
-    const { id } = await _materializeAccount(app, 'followup', ownFields(template), { ...accepting, knownId: '' });
+    const { id } = await _materializeAccount(app, 'followup', ownFields('followup', template), { ...accepting, knownId: '' });
     copies.set(firstText(template, 'id'), id);
   }
   const own = rowsOf(steps).map(({ ab: _ab, anchor: _anchor, tunedFrom: _from, ...step }) => ({
@@ -301,7 +302,7 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     if (type === 'zone') return adoptZone(app, payload, sharedBy);
     if (type === 'sequence') return adoptSequence(app, payload, accepting);
     if (type === 'document') return adoptDocument(app, payload);
-    return _materializeAccount(app, type, { ...ownFields(payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
+    return _materializeAccount(app, type, { ...ownFields(type, payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
   }
   const corrected = await correctCopies(app, type === 'followup' ? [payload] : rowsOf(payload['templates']), sharedBy);
   const { id, outcome } = await byType();

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
-import type { TestApp } from '#core/server/testing.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { chatInbox, sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
@@ -92,6 +92,23 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   expect(await ben.api(dismissShare, { all: true })).toEqual({ ok: true, removed: 1 });
   ((await ben.use(transport)._transportSeen()) as Set<string>).clear();
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
+});
+
+test('whatever the fields of a shared record hold, those of the user’s own hold what every list can read', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const kept = {
+    opportunity: { name: 7, company: 2026, stage: ['Proposal'], stageHistory: [null], amount: 1200 },
+    activity: { subject: {}, activityType: true, date: 5 },
+    followup: { name: { first: 'Hello' }, subject: 7, body: 'Hello' },
+  };
+  for (const [id, payload] of Object.entries(kept)) {
+    await app.store.put('shared_with_me', { id, entityType: id, entityId: '', entityLabel: '', payload, fromEmail: annAt, fromName: '' });
+    expect(await app.api(acceptItem, { id })).toMatchObject({ ok: true });
+  }
+  expect(app.store.getAll('opportunity')).toMatchObject([{ name: '7', company: '2026', amount: 1200 }]);
+  for (const path of ['/api/activities', '/api/opps/open-table', '/api/pipeline/analytics', '/api/followup-templates'])
+    expect([path, (await app.request(path)).status]).toEqual([path, 200]);
 });
 
 test('a record that is shared again before it was added waits once, as it is now', async () => {

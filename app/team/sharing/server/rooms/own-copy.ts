@@ -83,7 +83,7 @@ function copierFor(app: App, room: SharedRoom, accepting: Pick<Accepting, 'merge
     isCopied: (node) => copied(node) !== undefined,
     remember,
     async copy(node, placed = {}) {
-      const fields = { ...ownFields(node.payload ?? {}), ...placed };
+      const fields = { ...ownFields(node.entityType ?? '', node.payload ?? {}), ...placed };
       const made = await _materializeAccount(app, node.entityType ?? '', fields, { ...accepting, knownId: copied(node) });
       await remember(node, made.id);
       return made;
@@ -115,7 +115,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   async function copyActivity(node: SharedNode): Promise<void> {
     const { payload = {}, sharedBy } = node;
     const createdBy = firstText(payload, 'author') || sharedBy;
-    const activity = { ...ownFields(payload), ...stamps, createdBy } as object;
+    const activity = { ...ownFields('activity', payload), ...stamps, createdBy } as object;
     const made = await app.use(notes).addActivityToEntity(rootType, rootId, activity);
     if (made) await remember(node, made.id);
   }
