@@ -6,7 +6,7 @@ import { registerSection } from '#core/page/sections.ts';
 
 registerSection({
   type: 'email_oneoff',
-  label: 'One-off e-mail',
+  label: 'One-off email',
   desc: 'Write to any contact, or make message files for the people of the record',
   category: 'core',
   scope: 'record',

@@ -66,7 +66,7 @@ export const createTask: AiTool = {
 
 export const logEmailSend: AiTool = {
   name: 'log_email_send',
-  description: 'Notes on a contact that the user has sent them an e-mail by other means. It sends nothing.',
+  description: 'Notes on a contact that the user has sent them an email by other means. It sends nothing.',
   input_schema: inputOf(
     {
       contact_id: aText('The contact’s id.'),

@@ -75,7 +75,7 @@ async function recordsFound(app: App, q: string, type: string): Promise<RecordHi
 const searchRecords: AiTool = {
   name: 'search_records',
   description:
-    'Finds records by name, e-mail address, phone number, company or website, and gives the ids that every other tool takes. With record_type note, activity or email it searches their text. To count, filter or list by a field, use query_records.',
+    'Finds records by name, email address, phone number, company or website, and gives the ids that every other tool takes. With record_type note, activity or email it searches their text. To count, filter or list by a field, use query_records.',
   input_schema: inputOf(
     { query: aText('The words to look for.'), record_type: aText('Only this type, such as company, contact or opportunity.') },
     'query',

@@ -16,7 +16,7 @@ const kinds: readonly Choice[] = [
   { value: 'percent', label: 'Percentage' },
   { value: 'pill', label: 'Label' },
   { value: 'url', label: 'Web address' },
-  { value: 'email', label: 'E-mail address' },
+  { value: 'email', label: 'Email address' },
   { value: 'phone', label: 'Phone number' },
 ];
 

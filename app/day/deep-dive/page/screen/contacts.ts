@@ -58,7 +58,7 @@ const fields = [
   ['firstName', 'First name'],
   ['lastName', 'Last name'],
   ['jobTitle', 'Title'],
-  ['email', 'E-mail'],
+  ['email', 'Email'],
   ['altEmail', 'Other email'],
   ['phone', 'Phone'],
   ['mobile', 'Mobile'],

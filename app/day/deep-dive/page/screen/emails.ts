@@ -203,7 +203,7 @@ function threadsFrom(messages: DeepDiveMessage[]): DeepDiveThread[] {
 
 export const emails: DeepDiveSection = {
   key: 'emails',
-  label: 'E-mails',
+  label: 'Emails',
   cards: ['email_history'],
   tools: () => [
     button({ label: 'Compose', icon: 'mail', small: true, kind: 'line', press: call('_ddCompose') }),

@@ -49,7 +49,7 @@ function change(what: TeamChange, done: string): Promise<boolean> {
 export function _ddTeamAdd(): void {
   on._roomMiniModal(
     'Add to the account team',
-    html`${field({ label: 'Name', more: { id: 'atName', autofocus: true } })}${field({ label: 'E-mail', type: 'email', more: { id: 'atEmail' } })}${field({ label: 'Role', more: { id: 'atRole' } })}
+    html`${field({ label: 'Name', more: { id: 'atName', autofocus: true } })}${field({ label: 'Email', type: 'email', more: { id: 'atEmail' } })}${field({ label: 'Role', more: { id: 'atRole' } })}
       ${checkbox({ label: 'Add to the organization too', more: { id: 'atAddToOrg' } })}`,
     'Add',
     call('_ddTeamAddSave'),

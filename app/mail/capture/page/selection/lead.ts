@@ -62,7 +62,7 @@ export async function _leadFromSelOpen(): Promise<void> {
 
 const fields: [id: string, key: keyof LeadFields, label: string][] = [
   ['lsName', 'name', 'Name'],
-  ['lsEmail', 'email', 'E-mail'],
+  ['lsEmail', 'email', 'Email'],
   ['lsCompany', 'company', 'Company'],
   ['lsTitle', 'title', 'Title'],
   ['lsPhone', 'phone', 'Phone'],
