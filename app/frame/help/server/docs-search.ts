@@ -12,7 +12,7 @@ export const _DOCS_RECORD_PAGE: ReadonlyMap<string, string> = new Map([
 
 const commonWords = new Set(
   `about and any are can change could create does for from get has have here how into its later make new not our out see set should that the
-  their them then there this use using want was way what when where which who why will with would you your zovira`.split(/\s+/),
+  put their them then there this use using want was way what when where which who why will with working would you your zovira`.split(/\s+/),
 );
 
 /** What does "not show" or "show up" is looked for as missing: a showing is something else. */
@@ -30,8 +30,10 @@ export function _docsTerms(question: string): string[] {
       .replace(watched, 'private')
       .match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
   const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
-  // Without the blank it stands in each "email".
-  const stemmed = telling.map((word) => (word === 'ai' ? ' ai' : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, '')));
+  // Without the blank, "ai" stands in each "email" and "hot" in each "photo".
+  const stemmed = telling.map((word) =>
+    word.length < 4 ? ` ${word}` : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, ''),
+  );
   return [...new Set(stemmed)];
 }
 
@@ -72,7 +74,11 @@ function weightsOf(rows: readonly DocsRow[]): Map<string, number> {
 export function makeDocsSearch(rows: readonly DocsRow[]): DocsSearch {
   const weights = weightsOf(rows);
   const lowered = rows.map((row): Lowered => {
-    const [section, page, body] = [row.s, row.p, row.b].map((text) => ` ${text.toLowerCase()}`) as [string, string, string];
+    const [section, page, body] = [row.s, row.p, row.b].map((text) => ` ${text.toLowerCase().replace(/[^\p{L}\p{N}’']+/gu, ' ')}`) as [
+      string,
+      string,
+      string,
+    ];
     return { row, section, page, body, isMeta: _DOCS_META.test(section.trim()) };
   });
 
