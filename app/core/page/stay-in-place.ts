@@ -81,12 +81,13 @@ export function keepPlace(isNotice = false): void {
   const page = pages;
   const isLost = (): boolean => document.activeElement === document.body;
   const goOn = (): void => {
-    if (isLost() && page === pages) place.goOn();
-    if (isNotice) goOnInPage();
+    if (!isLost()) return;
+    // On another page one begins at its top.
+    if (page === pages) place.goOn();
+    else goOnInPage();
   };
   const look = (): void => {
     if (isLost()) place.focusAgain(document);
-    // On another page one begins at its top.
     if (isLost()) still = window.setTimeout(goOn, goneMs);
   };
   const watch = new MutationObserver(() => {
@@ -94,7 +95,9 @@ export function keepPlace(isNotice = false): void {
     still = window.setTimeout(look, stillMs);
   });
   // A menu gives the focus back to its button before its work begins.
-  const moved = (): void => void (atWork = place = placeNow());
+  const moved = ({ target }: Event): void => {
+    if (!(target as Element).matches('.panel')) atWork = place = placeNow();
+  };
   // A file is chosen outside the page, in any time.
   const giveUp = (): void => (document.hasFocus() ? leave() : wait());
   const wait = (): void => void (end = window.setTimeout(giveUp, patienceMs));

@@ -8,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { folderKey } from '../../shared/bucket.ts';
 import { assignGroup, changeFolders, changeGroups } from '../../shared/routes.ts';
 import { inbox } from '../state.ts';
-import { below, closePopover, nameForm, openPopover, typedIn } from './popover.ts';
+import { below, closePopover, nameForm, nameIn, openPopover } from './popover.ts';
 
 const popId = 'zvGroupPop';
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
@@ -28,7 +28,7 @@ export function _inboxFolderNew(press?: MouseEvent, moving = ''): void {
 }
 
 export async function _inboxFolderCreate(moving = ''): Promise<void> {
-  const name = typedIn('zvFldName');
+  const name = nameIn('zvFldName');
   if (!name) return;
   const answer = await ask(changeFolders, { action: 'create', name });
   if (!answer.ok) return failed('Create failed', answer.error);
@@ -52,7 +52,7 @@ export function _inboxFolderRename(press: MouseEvent | undefined, id: string, na
 }
 
 export async function _inboxFolderRenameGo(id: string): Promise<void> {
-  const name = typedIn('zvFldRen');
+  const name = nameIn('zvFldRen');
   if (!name) return;
   const answer = await ask(changeFolders, { action: 'rename', id, name });
   if (!answer.ok) return failed('Rename failed', answer.error);
@@ -80,7 +80,7 @@ export function _inboxGroupNew(press?: MouseEvent, companyId = ''): void {
 }
 
 export async function _inboxGroupCreate(companyId = ''): Promise<void> {
-  const name = typedIn('zvGrpNewName');
+  const name = nameIn('zvGrpNewName');
   if (!name) return;
   const answer = await ask(changeGroups, { action: 'create', name, kind: 'entity' });
   if (!answer.ok) return failed('Create failed', answer.error);
@@ -127,7 +127,7 @@ export function _inboxGroupRename(press: MouseEvent | undefined, id: string): vo
 }
 
 export async function _inboxGroupRenameGo(id: string): Promise<void> {
-  const name = typedIn('zvGrpRenName');
+  const name = nameIn('zvGrpRenName');
   if (!name) return;
   const answer = await ask(changeGroups, { action: 'rename', id, name });
   if (!answer.ok) return failed('Rename failed', answer.error);

@@ -11,7 +11,7 @@ import { isAccountKey } from '../../shared/bucket.ts';
 import { openAccount } from '../conversation/context.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
-import { typedIn } from './popover.ts';
+import { nameIn, typedIn } from './popover.ts';
 
 /** `who` is the address of the person it is about. */
 export function _inboxCreateTask(who: string, subject: string): void {
@@ -43,7 +43,7 @@ function accountInView(): string {
 }
 
 export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonElement): Promise<void> {
-  const [title, dueDate] = [typedIn('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
+  const [title, dueDate] = [nameIn('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
   if (!title) return;
   Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
   const activity = {

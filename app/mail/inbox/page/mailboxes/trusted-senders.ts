@@ -33,7 +33,11 @@ function entriesIn(text: string): string[] {
 
 export async function _trustAdd(): Promise<void> {
   const entries = pieces(typed('trustAddInput').toLowerCase().replaceAll('*@', '@')).flatMap(entriesIn);
-  if (entries.length && (await _trustSave((stored) => [...new Set([...stored, ...entries])]))) setValue('trustAddInput', '');
+  if (!entries.length) {
+    document.getElementById('trustAddInput')?.focus();
+    return say('trustStatus', 'Type an address, or a whole domain.', 'late');
+  }
+  if (await _trustSave((stored) => [...new Set([...stored, ...entries])])) setValue('trustAddInput', '');
 }
 
 export async function _trustRemove(index: number): Promise<void> {

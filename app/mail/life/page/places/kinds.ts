@@ -55,8 +55,9 @@ export function _placeKindNewRow(companyId: string): void {
 }
 
 export async function _placeKindCreate(companyId: string): Promise<void> {
-  const label = document.querySelector<HTMLInputElement>('#placeKindName')?.value.trim() ?? '';
-  if (!label) return;
+  const line = document.querySelector<HTMLInputElement>('#placeKindName');
+  const label = line?.value.trim() ?? '';
+  if (!label) return line?.focus();
   const key = spelled(label)
     .replace(/[^a-z0-9_]/g, '')
     .slice(0, 24);
