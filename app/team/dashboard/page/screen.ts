@@ -285,9 +285,11 @@ export async function _tdClaimHub(): Promise<void> {
 export async function _tdPullNow(): Promise<void> {
   tell('info', 'Pulling the org journal…');
   // A deal that is on file here counts as its record says.
-  await ask(syncNow, {});
-  await ask(pullJournal, { force: true });
-  await ask(pullFeed, { force: true });
+  const records = await ask(syncNow, {});
+  const others: { ok: boolean; error?: string }[] = [await ask(pullJournal, { force: true }), await ask(pullFeed, { force: true })];
+  // Some go only to the hub, or to who shares records.
+  const all = [...(records.ok ? [records.push, records.pull] : [records]), ...others];
+  if (all.every(({ ok }) => !ok)) tell('error', 'Nothing could be pulled', all.find(({ error }) => error)?.error);
   await _tdLoad();
 }
 
