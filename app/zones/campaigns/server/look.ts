@@ -1,6 +1,6 @@
 // One layout for all mails of a series. It takes plain text for every field, and knows no other than inline styles.
-import { phrase } from '#core/shared/phrase.ts';
 import { readableOn } from '#core/shared/colour.ts';
+import { phrase } from '#core/shared/phrase.ts';
 
 export interface MailContent {
   /** The zone's colour. */

@@ -1,6 +1,6 @@
+import { contrast, isVivid, luminance, mixed, readableOn, siteColour } from '#core/shared/colour.ts';
 import { domainName, domOf } from '#core/shared/domain.ts';
 import type { PageFacts } from '#core/shared/shell.ts';
-import { contrast, isVivid, luminance, mixed, readableOn, siteColour } from '#core/shared/colour.ts';
 import { paintOf } from '../shared/site-look.ts';
 import { slotOf } from './fonts.ts';
 

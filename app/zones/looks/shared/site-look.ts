@@ -1,6 +1,6 @@
+import { hex } from '#core/shared/colour.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { PageFacts } from '#core/shared/shell.ts';
-import { hex } from '#core/shared/colour.ts';
 
 export const colourRoles = [
   'bg',

@@ -1,6 +1,6 @@
 // A look sets the properties from which the style sheets derive everything else.
-import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { contrast, hex, legible, luminance, mixed, readableOn } from '#core/shared/colour.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { FontSlot, SiteLook } from '#zones/looks/shared/site-look.ts';
 
 const isColour = (value: string = ''): boolean => /^#(?:[0-9a-f]{3}){1,2}$/i.test(value);

@@ -1,13 +1,13 @@
 // From what the builder sends to what readers get.
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { hex } from '#core/shared/colour.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
-import { hex } from '#core/shared/colour.ts';
 import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut, openingOf } from '../../shared/cut.ts';
