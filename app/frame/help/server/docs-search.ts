@@ -30,9 +30,9 @@ export function _docsTerms(question: string): string[] {
       .replace(watched, 'private')
       .match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
   const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
-  // Without the blank, "ai" stands in each "email" and "hot" in each "photo".
+  // As a part of others, "ai" stands in each "email" and "add" in each "address".
   const stemmed = telling.map((word) =>
-    word.length < 4 ? ` ${word}` : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, ''),
+    word.length < 4 ? ` ${word} ` : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, ''),
   );
   return [...new Set(stemmed)];
 }
@@ -74,7 +74,7 @@ function weightsOf(rows: readonly DocsRow[]): Map<string, number> {
 export function makeDocsSearch(rows: readonly DocsRow[]): DocsSearch {
   const weights = weightsOf(rows);
   const lowered = rows.map((row): Lowered => {
-    const [section, page, body] = [row.s, row.p, row.b].map((text) => ` ${text.toLowerCase().replace(/[^\p{L}\p{N}’']+/gu, ' ')}`) as [
+    const [section, page, body] = [row.s, row.p, row.b].map((text) => ` ${text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ')} `) as [
       string,
       string,
       string,
