@@ -124,6 +124,7 @@ test.each([
   ['How do I schedule a meeting?', 'Activities: Schedule a meeting, and invite people to it'],
   ['How do I add an attachment?', 'Inbox: Add a file to an email as an attachment'],
   ['How do I connect HubSpot?', 'Import: Connect HubSpot, Salesforce or Pipeline CRM, and import from it'],
+  ['How do I open a second window?', 'Menu manager: Open a page in a second window, for another screen'],
   ['What is hot?', 'Dashboard: Hot people, and what hot means'],
   ['What is this page?', 'Pipeline: See the pipeline'],
   ['xylophone tuning', undefined],
