@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { openPage } from '../../../../services/cloud/work-page.ts';
 import { features } from '#features.server.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { reviewIdOf, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
@@ -11,8 +11,7 @@ import { buildDemo } from './demo/build.ts';
 import { make, plan } from './reads-upkeep.ts';
 
 const boss = 'max@quill.example';
-const day = 86_400_000;
-const ago = (days: number): string => localDay(new Date(Date.now() - days * day));
+const ago = (days: number): string => localDay(new Date(inDays(-days)));
 
 test('two reps publish for one manager: one page, a row for each, with their quarters against their quota', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
