@@ -67,7 +67,11 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
   const body = pane.querySelector('.reader-body');
   const original = body?.querySelector('.original:has(> [aria-expanded="true"])');
   if (original) revealOriginal(original);
-  else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body, summarizedMs);
+  else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) {
+    _msgvPinToEnd(body, summarizedMs);
+    // In a low window the pane scrolls as one, and its end is the reply.
+    if (matchMedia('(max-height: 500px)').matches) afterFrame(() => body.querySelector('.convo > :last-child')?.scrollIntoView({ block: 'nearest' }));
+  }
   // The window would lay out the mail for it, and again for its frame.
   else if (scrollTop) body?.scrollTo(0, scrollTop);
 }
