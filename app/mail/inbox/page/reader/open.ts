@@ -70,7 +70,8 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
   else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) {
     _msgvPinToEnd(body, summarizedMs);
     // In a low window the pane scrolls as one, and its end is the reply.
-    if (matchMedia('(max-height: 500px)').matches) afterFrame(() => body.querySelector('.convo > :last-child')?.scrollIntoView({ block: 'nearest' }));
+    if (matchMedia('(max-height: 500px)').matches)
+      afterFrame(() => body.querySelector('.convo > :last-child')?.scrollIntoView({ block: 'nearest' }));
   }
   // The window would lay out the mail for it, and again for its frame.
   else if (scrollTop) body?.scrollTo(0, scrollTop);
