@@ -4,6 +4,7 @@ import { call, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { saveTiers, type Tier, tierLines } from '../shared/proposal.ts';
 
@@ -54,8 +55,15 @@ export function _ptAdd(): void {
 }
 
 export function _ptRemove(at: number): void {
-  change((tiers) => tiers.splice(at, 1));
-  paint();
+  const shown = _PTX;
+  const [entry] = shown?.tiers.splice(at, 1) ?? [];
+  const redrawn = (): void => {
+    change(() => {});
+    paint();
+  };
+  redrawn();
+  const list = (): Tier[] | undefined => (_PTX === shown ? shown?.tiers : undefined);
+  if (entry?.name.trim()) offerBack(`${entry.name.trim()} removed`, { list, at, entry, redrawn });
 }
 
 export async function _ptSave(): Promise<void> {

@@ -56,3 +56,15 @@ test('what was added to the libraries and not saved is there again after a look 
     null,
   ]);
 });
+
+test('a text that was taken out of the library comes back by Undo', async () => {
+  await open();
+  aiLibraryAdd('Terms');
+  const texts = (): string[] => [...document.querySelectorAll<HTMLTextAreaElement>('#aiKnowledgeLibrary textarea')].map((one) => one.value);
+  const at = texts().length - 1;
+  _aiEntryEdit('knowledge', at, 'content', 'Thirty days net');
+  _aiEntryRemove('knowledge', at);
+  expect(texts()).not.toContain('Thirty days net');
+  [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast((one) => one.textContent === 'Undo')?.click();
+  expect(texts()).toContain('Thirty days net');
+});

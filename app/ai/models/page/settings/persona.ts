@@ -4,6 +4,7 @@ import { drawInto, say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import type { Config } from '#core/shared/config.ts';
 import { grouped } from '#core/shared/counted.ts';
 import { knowledgeRead, type Knowledge } from '../../shared/knowledge.ts';
@@ -70,9 +71,16 @@ export function _aiEntryEdit(list: List, at: number, key: string, given: string 
 }
 
 export function _aiEntryRemove(list: List, at: number): void {
-  (list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries).splice(at, 1);
-  _renderAiLibrary();
-  _renderAiPrompts();
+  const entries = (): (Entry | SavedPrompt)[] => (list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries);
+  const redrawn = (): void => {
+    _renderAiLibrary();
+    _renderAiPrompts();
+  };
+  const [entry] = entries().splice(at, 1);
+  redrawn();
+  if (!entry) return;
+  const [name, text] = 'prompt' in entry ? [entry.name, entry.prompt] : [(entry as Entry).label, (entry as Entry).content];
+  if (text?.trim()) offerBack(`${name?.trim() || 'Text'} removed`, { list: entries, at, entry, redrawn });
 }
 
 function entry(

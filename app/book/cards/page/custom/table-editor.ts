@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { writeFormula } from '../../shared/custom-card.ts';
 import { _ccKeyFor, dropColumn, relabel, typedFormula, workedOutWith, type Table } from '../../shared/formula.ts';
 
@@ -101,10 +102,21 @@ export function _ccTbSet(input: HTMLInputElement, index: number, key: string): v
   if (row) row[key] = input.value;
 }
 
+function dropRow({ card, table }: { card: CardElement; table: Table }, at: number): void {
+  const [entry] = table.rows.splice(at, 1);
+  const redrawn = (): void => _ccTableEditorRender(card);
+  redrawn();
+  const list = (): Table['rows'] | undefined => (card.isConnected && card._ccTb === table ? table.rows : undefined);
+  if (entry && Object.values(entry).some(Boolean)) offerBack('Row removed', { list, at, entry, redrawn });
+}
+
 export function _ccTbDrop(control: Element, what: 'col' | 'row', index: number): void {
-  const { cols = [] } = _ccTbState(control)?.table ?? {};
-  const column = what === 'col' ? cols[index] : undefined;
-  change(control, (table) => (what === 'row' ? table.rows.splice(index, 1) : dropColumn(table, index)));
+  const state = _ccTbState(control);
+  if (!state) return;
+  if (what === 'row') return dropRow(state, index);
+  const { cols } = state.table;
+  const column = cols[index];
+  change(control, (table) => dropColumn(table, index));
   if (!column || cols.includes(column)) return;
   const [lacking] = workedOutWith(column.key, cols);
   if (lacking)

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select } from '#core/page/kit.ts';
+import { offerBack } from '#core/page/way-back.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
@@ -76,7 +77,11 @@ export function _bzStepMove(zoneId: string, at: number, by: -1 | 0 | 1): void {
   if (!_bzSteps) return;
   const [step = { key: '', label: '', blurb: '' }] = _bzSteps.splice(at, 1);
   if (by) _bzSteps.splice(by < 0 ? at - 1 : at, 0, step);
-  _bzStepsPaint(zoneId);
+  const redrawn = (): void => _bzStepsPaint(zoneId);
+  redrawn();
+  const steps = _bzSteps;
+  const list = (): ProcessStep[] | undefined => (_bzSteps === steps ? steps : undefined);
+  if (!by && step.label.trim()) offerBack(`${step.label.trim()} removed`, { list, at, entry: step, redrawn });
   // The keyboard stays with the step, so that the next press moves it on.
   if (by < 0)
     byId('bzSteps')
