@@ -34,7 +34,7 @@ test('from a company’s page into its Deep Dive: a note stays there, a reply is
   await content!.getByRole('button', { name: 'Take off this zone' }).waitFor();
   await content!.getByRole('heading', { name: 'Documents that its zones get' }).waitFor();
 
-  await sections!.getByRole('button', { name: 'E-mails' }).click();
+  await sections!.getByRole('button', { name: 'Emails' }).click();
   await actions!.getByRole('button', { name: 'Reply', exact: true }).click();
   await actions!
     .getByRole('textbox', { name: /message|body|text/i })
@@ -42,7 +42,7 @@ test('from a company’s page into its Deep Dive: a note stays there, a reply is
     .pressSequentially('Thank you');
   await sections!.getByRole('button', { name: 'Contacts' }).click();
   // What was written is kept as a draft of the account.
-  await sections!.getByRole('button', { name: 'E-mails' }).click();
+  await sections!.getByRole('button', { name: 'Emails' }).click();
   await expect.poll(() => actions!.textContent()).toMatch(/Drafts.*Re: /s);
 
   await button(page, 'Inbox').click();

@@ -39,12 +39,16 @@ function spend(cloud: Cloud, { email }: Caller, tokens: number): number {
 
 async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model: string }): Promise<Relayed> {
   const key = cloud.setting('AI_KEY');
-  if (!key) throw new Refusal(503, 'This zovira cloud offers no AI. Add a key of your own in Settings → AI.', { noAi: true });
+  if (!key)
+    throw new Refusal(503, 'This zovira cloud offers no AI. Add a key of your own in Settings → Integrations → AI.', { noAi: true });
   const offered = (cloud.setting('AI_MODELS') ?? usualModels).split(/\s*,\s*/);
   if (!offered.includes(body.model))
-    throw new Refusal(400, `The zovira AI service does not offer ${body.model}. Choose ${offered[0]} in Settings → AI.`);
+    throw new Refusal(400, `The zovira AI service does not offer ${body.model}. Choose ${offered[0]} in Settings → Integrations → AI.`);
   if (spend(cloud, caller, 0) >= Number(cloud.setting('AI_MONTHLY_TOKENS') ?? usualAllowance))
-    throw new Refusal(402, 'This month’s allowance of the zovira AI service is used up. Add a key of your own in Settings → AI.');
+    throw new Refusal(
+      402,
+      'This month’s allowance of the zovira AI service is used up. Add a key of your own in Settings → Integrations → AI.',
+    );
 
   // Counted beforehand, so that many requests at once can't all slip under the allowance.
   const sent = JSON.stringify({ ...body, stream: undefined, n: undefined });
@@ -60,7 +64,7 @@ async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model
       cloud.log(`[ai] the vendor refuses this cloud's account (${status})`);
       throw new Refusal(
         503,
-        'The zovira AI service is not available right now. Try again later, or add a key of your own in Settings → AI.',
+        'The zovira AI service is not available right now. Try again later, or add a key of your own in Settings → Integrations → AI.',
       );
     }
     return { status, data };

@@ -26,9 +26,9 @@ const refusal = (error: string): Failed => ({ ok: false, status: 0, error, refus
 function objection(config: Config, { provider, apiKey, managed }: Destination): string | undefined {
   if (!provider) return _aiEgressBlocked(config, provider) ?? 'No provider configured';
   const own = config.aiCustomUrl?.trim();
-  if (provider === 'custom' && !own) return 'Your AI server has no address yet. Enter it in Settings → AI.';
+  if (provider === 'custom' && !own) return 'Your AI server has no address yet. Enter it in Settings → Integrations → AI.';
   if (provider === 'custom' && !/^https?:/i.test(URL.parse(own ?? '')?.protocol ?? ''))
-    return `The address of your AI server, ${own}, must begin with http:// or https://. Complete it in Settings → AI.`;
+    return `The address of your AI server, ${own}, must begin with http:// or https://. Complete it in Settings → Integrations → AI.`;
   const blocked = _aiEgressBlocked(config, managed ? '' : provider);
   return blocked ?? (apiKey || managed || isOwnServer(provider) ? undefined : 'No API key configured');
 }

@@ -30,7 +30,7 @@ export const answerSummarize: Answered = answer(
   { entityType: z.string(), entityId: z.string().min(1), task: z.enum(['summarize', 'next_action']) },
   async ({ entityType, entityId, task }, app) => {
     const config = app.loadConfig();
-    if (!aiReady(config)) return { ok: false, error: noAiYet.error, hint: 'Set one up in Settings, under Integrations.' };
+    if (!aiReady(config)) return { ok: false, error: noAiYet.error, hint: 'Set one up in Settings → Integrations.' };
     const facts = await app.use(recordContext)(entityType, entityId);
     if (!facts) return refuse(404, 'That record is not on file any more.');
     const documents = await documentsOf(app, entityId);

@@ -70,7 +70,7 @@ function readFit(text: string): (Fit & { fit: string }) | null {
 
 async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit & { fit: string }) | Refused> {
   const target = targetOf(loadConfig().aiPersona);
-  if (!target) return { ok: false, error: 'Describe your target customer in Settings, under AI, first.' };
+  if (!target) return { ok: false, error: 'Describe your target customer in Settings → Integrations → AI, first.' };
   const said = await use(assistant).answer({
     task: 'classify',
     kind: 'json',

@@ -80,7 +80,7 @@ export function signalPicker(kind: string): Html {
 
 function addForm(): Html {
   const kinds = Object.entries({
-    room: 'A room visit',
+    room: 'A zone visit',
     activity: 'A logged activity',
     zone: 'A Rudi Zadu signal',
     field: 'A field is filled in',

@@ -4,9 +4,9 @@ import { text, type Fields } from '#book/records/shared/first-text.ts';
 
 export const LEAD_ACTION_KINDS = ['room', 'activity', 'zone', 'field'] as const;
 type Labels = { readonly [key: string]: string };
-/** What a reader can do in their room. */
+/** What a reader can do in their zone. */
 export const LEAD_ROOM_KINDS: Labels = {
-  view: 'Opened their room',
+  view: 'Opened their zone',
   tab: 'Read a section',
   doc: 'Opened a document',
   media: 'Played a video',

@@ -59,14 +59,16 @@ export function memRoute(config: Config): MemRoute {
     };
   }
   if (isManaged(config)) return _memProxyRoute(config, cloud, label);
-  const why = cloud.apiKey ? 'embedding at OpenAI, with your key.' : 'embedding needs an OpenAI key of yours, or Ollama (Settings, AI).';
+  const why = cloud.apiKey
+    ? 'embedding at OpenAI, with your key.'
+    : 'embedding needs an OpenAI key of yours, or Ollama (Settings → Integrations → AI).';
   return { ...cloud, provider: 'openai', why: `${label}: ${why}` };
 }
 
 /** For those who have no key of their own: the app's cloud embeds. */
 function _memProxyRoute(config: Config, cloud: Omit<MemRoute, 'provider' | 'why'>, label: string): MemRoute {
   const why = lacksAi(config)
-    ? 'The zovira cloud offers no AI here. Add a key of your own or choose Ollama under Settings, AI.'
+    ? 'The zovira cloud offers no AI here. Add a key of your own or choose Ollama under Settings → Integrations → AI.'
     : `${label}: embedding through the zovira AI proxy. No API key is needed on this machine, and no model has to be installed.`;
   return { ...cloud, provider: 'proxy', why };
 }

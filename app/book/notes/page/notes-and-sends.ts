@@ -242,7 +242,7 @@ function noteBox({ type, id }: CardContext): Html {
 registerSection({
   type: section,
   label: 'Notes and sends',
-  desc: 'The notes and events of the record with every mail that went out, and the message files',
+  desc: 'The notes and events of the record with every email that went out, and the message files',
   category: 'core',
   scope: 'record',
   provenance: 'core',

@@ -127,7 +127,7 @@ function pendingCard(pending: readonly PendingContact[]): Html | '' {
   const [chosen, said] = [valueOf('summaryTemplate'), document.getElementById('summaryGenStatus')?.textContent];
   const tools = html`<div class="acts">
     ${select({ label: 'Template', bare: true, value: chosen, choices: [chosen], change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
-    ${button({ label: 'Generate mails', small: true, kind: 'line', disabled: true, press: call('generateFromSummary'), more: { id: 'summaryGenBtn' } })}
+    ${button({ label: 'Generate emails', small: true, kind: 'line', disabled: true, press: call('generateFromSummary'), more: { id: 'summaryGenBtn' } })}
     <span id="summaryGenStatus" class="muted sm" role="status">${said}</span>
   </div>`;
   return card({

@@ -101,9 +101,9 @@ export const metrics = {
   contacts_by_state: { label: 'Contacts by state', cardType: 'table' },
   contacts_newest: { label: 'Newest contacts', cardType: 'list' },
   companies_newest: { label: 'Newest companies', cardType: 'list' },
-  emails_sent: { label: 'Mails sent', cardType: 'stat' },
-  emails_by_month: { label: 'Mails sent by month', cardType: 'line' },
-  scheduled_pending: { label: 'Scheduled mails', cardType: 'stat' },
+  emails_sent: { label: 'Emails sent', cardType: 'stat' },
+  emails_by_month: { label: 'Emails sent by month', cardType: 'line' },
+  scheduled_pending: { label: 'Scheduled emails', cardType: 'stat' },
   sequence_enrolled: { label: 'People in sequences', cardType: 'stat' },
 } as const;
 export type Metric = keyof typeof metrics;

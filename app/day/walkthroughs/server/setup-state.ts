@@ -58,12 +58,12 @@ function stepsOf(app: App, talks: boolean): Step[] {
       detail: companies ? counted(companies, 'company', 'companies') : '',
       ...(config.orgSyncKey && !config.recSync?.enabled
         ? {
-            why: 'Your colleagues have them already. They come once you switch on “Share my records with my team”, under Settings, Integrations, Team.',
+            why: 'Your colleagues have them already. They come once you switch on “Share my records with my team”, under Settings → Integrations → Team.',
             ask: 'Shall your colleagues’ records come here?',
             at: { page: 'config', tab: 'integrations', sub: 'team' },
           }
         : {
-            why: `Everything else hangs on them. ${hasMail ? 'Those who write to you are made from their mail: press “file me” in the inbox. ' : ''}A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.`,
+            why: `Everything else hangs on them. ${hasMail ? 'Those who write to you are made from their mail: press “file me” in the inbox. ' : ''}A spreadsheet is imported from the Companies page, another CRM is brought over under Settings → Integrations.`,
             ask: 'Where do you keep your customers today?',
             at: { page: hasMail ? 'inbox' : 'companies' },
           }),
@@ -72,7 +72,7 @@ function stepsOf(app: App, talks: boolean): Step[] {
       title: 'Choose your line of work',
       done: Boolean(config.setupPackChosen) || config.setupPackSkipped === true || inUse.length > 0,
       detail: inUse.join(', '),
-      why: 'It brings the record types and pages that your work needs. They are under Settings, Data.',
+      why: 'It brings the record types and pages that your work needs. They are under Settings → Data.',
       ask: 'What do you sell, and to whom?',
       at: { page: 'config', tab: 'data', sub: 'entities' },
     },
@@ -80,7 +80,7 @@ function stepsOf(app: App, talks: boolean): Step[] {
       title: 'Say who you are',
       done: ownName(config) !== '',
       detail: ownName(config),
-      why: 'Your name stands under your mail and in what is written for you. It is asked for in Settings, My Info.',
+      why: 'Your name stands under your mail and in what is written for you. It is asked for in Settings → My Info.',
       ask: 'What name should your customers read?',
       at: { page: 'config', tab: 'me' },
     },
@@ -89,12 +89,12 @@ function stepsOf(app: App, talks: boolean): Step[] {
       done: talks,
       ...(awaitsAddress(config)
         ? {
-            why: 'It answers questions about your records, writes drafts and keeps the briefs. zovira’s own does so once your address is verified: press “Verify your address…” in Settings, My Info.',
+            why: 'It answers questions about your records, writes drafts and keeps the briefs. zovira’s own does so once your address is verified: press “Verify your address…” in Settings → My Info.',
             ask: 'Shall a code go to your address?',
             at: { page: 'config', tab: 'me' },
           }
         : {
-            why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
+            why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings → Integrations.',
             ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
             at: { page: 'config', tab: 'integrations', sub: 'ai' },
           }),

@@ -45,7 +45,7 @@ export const pageIntros: Record<string, Intro> = {
   },
   triage: {
     t: 'Reply triage',
-    b: 'The mails that wait for your answer, and no others.',
+    b: 'The emails that wait for your answer, and no others.',
     p: ['Have an answer drafted.', 'Snooze what can wait, tick what is done.'],
   },
   wrap: {
@@ -145,7 +145,7 @@ export const pageIntros: Record<string, Intro> = {
     b: 'Your mail, filed under the companies and people that it belongs to.',
     p: [
       'Pick a company to see all mail with it.',
-      'Right-click a mail to flag it or to file it elsewhere.',
+      'Right-click an email to flag it or to file it elsewhere.',
       'Mark a conversation as done when nothing is left to do.',
     ],
   },
@@ -156,23 +156,23 @@ export const pageIntros: Record<string, Intro> = {
   },
   sequences: {
     t: 'Sequences',
-    b: 'Series of mails, texts and LinkedIn steps that go out on their days.',
+    b: 'Series of emails, texts and LinkedIn steps that go out on their days.',
     p: ['Tick people in the list of contacts to enroll them.', 'A reply pauses the sequence for that person.'],
   },
   scheduled: {
     t: 'Scheduled Emails',
-    b: 'Every mail that waits to go out, with the time at which it is due.',
+    b: 'Every email that waits to go out, with the time at which it is due.',
     p: ['Send one now, or push out all of today’s.', 'Filter by status to see what failed.'],
   },
-  followups: { t: 'Follow-ups', b: 'The mails that sequences send as their steps.', p: ['Test one before it goes to a customer.'] },
+  followups: { t: 'Follow-ups', b: 'The emails that sequences send as their steps.', p: ['Test one before it goes to a customer.'] },
   'followup-library': {
     t: 'Templates',
-    b: 'Mails that you write once and use again.',
+    b: 'Emails that you write once and use again.',
     p: ['Preview a template for a real contact.', 'Variables are filled from the recipient’s record.'],
   },
   templates: {
     t: 'Message file templates',
-    b: 'Mails that are written as files, for your own mail program to send.',
+    b: 'Emails that are written as files, for your own mail program to send.',
     p: ['Generate them from a contact’s page, or for many at once.'],
   },
   test: {
@@ -199,7 +199,7 @@ export const pageIntros: Record<string, Intro> = {
   },
   'auto-drafts': {
     t: 'AI drafts',
-    b: 'Mails that the AI wrote for you, and that wait until you send them.',
+    b: 'Emails that the AI wrote for you, and that wait until you send them.',
     p: ['Read and change a draft before it goes.'],
   },
   'shared-accounts': {

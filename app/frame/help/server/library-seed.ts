@@ -30,7 +30,7 @@ export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] 
   },
   {
     kind: 'faq',
-    title: 'Why is a mail filed under the wrong company?',
+    title: 'Why is an email filed under the wrong company?',
     body: 'Mail is filed by the addresses of your contacts and the domains of your companies. Correct the address or the website on the record, or file the mail by hand in the Inbox.',
     tags: 'email inbox filing domain',
   },

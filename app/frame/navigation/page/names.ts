@@ -17,6 +17,6 @@ export function pageLabel(id: string): string {
 }
 
 /** What an item of the menus is called: one whose name was cleared goes by that of its page. */
-export function itemLabel({ id, label, app, url }: NavItem): string {
-  return label || app || url || pageLabel(id);
+export function itemLabel({ id, type, label, app, url }: NavItem): string {
+  return label || app || url || (type === 'divider' ? 'the line' : pageLabel(id));
 }

@@ -51,5 +51,5 @@ export async function summarize(
     prompt: `TODAY: ${localDay(new Date(app.now()))}\n\nINSTRUCTION:\n${prompt}\n\nRECORDS (${about}):\n${lines.join('\n')}`,
   });
   if (said.ok) return { ok: true, summary: withoutMarks(said.text), count: lines.length };
-  return refuse(200, said.error, said.needsSetup ? { needsSetup: true, hint: 'Set one up in Settings → AI.' } : {});
+  return refuse(200, said.error, said.needsSetup ? { needsSetup: true, hint: 'Set one up in Settings → Integrations → AI.' } : {});
 }

@@ -46,7 +46,7 @@ export async function findFits(
   state: string,
 ): Promise<{ ok: true; candidates: IcpCandidate[] } | { ok: false; error: string; needsAi?: boolean }> {
   const model = app.use(ai);
-  if (!model._aiReady()) return { ok: false, error: 'Set one up in Settings → AI, then look again.', needsAi: true };
+  if (!model._aiReady()) return { ok: false, error: 'Set one up in Settings → Integrations → AI, then look again.', needsAi: true };
   const { aiPersona, companyDescription } = app.loadConfig();
   const rows = await app.store.findLiteSoon('company', ['companyName', 'companyIndustry', 'icpGrade']);
   const buyers = await app.use(customers).ids();

@@ -8,7 +8,7 @@ import { findMail, type StoredMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export const messageIds: z.ZodType<string[]> = z.array(z.string()).min(1);
-export const noMail = (): Reply => refuse(404, 'This mail is not there any more.');
+export const noMail = (): Reply => refuse(404, 'This email is not there any more.');
 export const noAccount = (): Reply => refuse(404, 'That company is not on file any more.');
 
 /** A message of the app's own also comes back from its mailbox. Lists leave that copy out, but only it can be written back. */

@@ -123,7 +123,7 @@ export const stateRoutes: Answered[] = [
   answer(discardDraft, { id: z.string() }, async ({ id }, { store, use }) => {
     const draft = store.get('email_send', id);
     if (!draft) return refuse(404, 'This draft is not there any more.');
-    if (_zvSendClass(draft) !== 'unsent') return refuse(409, 'This mail has been sent already.');
+    if (_zvSendClass(draft) !== 'unsent') return refuse(409, 'This email has been sent already.');
     await store.patch('email_send', id, { status: 'discarded', inboxHidden: true });
     await use(sending).draftDiscarded(id);
     return { ok: true };

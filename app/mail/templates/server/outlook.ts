@@ -64,7 +64,7 @@ export const outlookRoutes: Answered[] = [
 
   answer(openInOutlook, { folder: text, address: text, subject: text }, async ({ folder = '', subject = '' }, app) => {
     // Every subject holds an empty one: Outlook would open whichever mail comes first.
-    if (!/[^"\\\s]/.test(subject)) return { ok: false, error: 'This mail has no subject, by which Outlook could find it. Open it there.' };
+    if (!/[^"\\\s]/.test(subject)) return { ok: false, error: 'This email has no subject, by which Outlook could find it. Open it there.' };
     const asked = await askOutlook(app, _outlookOpenScript(/sent/i.test(folder) ? 'SENT' : 'INBOX', subject), [], 'AppleScript');
     if (!asked.ok) return asked;
     if (asked.said === 'ok') return { ok: true };

@@ -27,7 +27,7 @@ export function outreachBehaviours(app: App): Behaviour[] {
     {
       icon: 'undo',
       name: 'Bounces',
-      when: 'a mail comes back for good',
+      when: 'an email comes back for good',
       then: 'the next likely address is tried',
       cadence: 'at each sync',
       status: 'always on',

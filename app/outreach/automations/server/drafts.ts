@@ -38,7 +38,7 @@ async function _engDraftText(
   { subject, received }: Occasion,
 ): Promise<{ subject: string; body: string; mode: string } | null> {
   const request = received
-    ? `Answer this mail from ${whoIs(person)}:\n${(received.body ?? received.snippet ?? '').slice(0, 4000)}`
+    ? `Answer this email from ${whoIs(person)}:\n${(received.body ?? received.snippet ?? '').slice(0, 4000)}`
     : `Write a follow-up to ${whoIs(person)}${phrase(' after my email “', subject, '”')}.`;
   const known = await app.use(recordContext)(person.type, person.rec.id, 'toOthers');
   const about = { entityType: person.type, entityId: person.rec.id };

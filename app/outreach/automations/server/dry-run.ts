@@ -18,7 +18,7 @@ async function trySweep(app: App, rule: Rule): Promise<Partial<DryRun>> {
   if (_isFieldSweepRule(rule)) return { count: (await sweepChanges(app, rule)).length };
   if (isDuplicateSweep(rule)) {
     const swept = await app.use(duplicateSweeps).run(rule, { dry: true });
-    if (!swept) return { count: 0, note: 'This install can’t scan for duplicates on a schedule.' };
+    if (!swept) return { count: 0, note: 'This computer can’t scan for duplicates on a schedule.' };
     const { merged = [], queued = [] } = swept;
     return { count: merged.length + queued.length, wouldMerge: merged, wouldAsk: queued };
   }

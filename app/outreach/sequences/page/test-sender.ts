@@ -50,7 +50,7 @@ export function _testOpen(place: HTMLElement): Promise<void> {
     kind: 'primary',
     disabled: true,
     press: call('runTest'),
-    more: { id: 'testRunBtn', title: 'Writes the test mail as a file' },
+    more: { id: 'testRunBtn', title: 'Writes the test email as a file' },
   });
   if (!byId('testTemplate'))
     place.innerHTML = html`${pageHead({ title: 'Test a template', actions: run })}<div class="seq-split"><div class="seq-inset">

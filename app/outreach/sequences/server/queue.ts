@@ -109,6 +109,6 @@ export function makeQueueWatch(app: App): (row: ScheduledEmail, stored: Schedule
     news = { writes: (news?.writes ?? 0) + 1, by: !news || news.by === by ? by : '' };
     if (stored?.status !== 'handed') return;
     if (row.status === 'sent') app.after('the end of a sequence', 0, () => noteFinish(app, row));
-    else if (row.status !== 'handed') app.after('taking a mail back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
+    else if (row.status !== 'handed') app.after('taking an email back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
   };
 }

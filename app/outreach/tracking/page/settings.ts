@@ -31,7 +31,7 @@ export async function openTracking(place: HTMLElement): Promise<void> {
       ${hostLine}
       <p id="cfgTrackOpensStatus" class="says" role="status"></p>
       ${toggle({ label: 'End my mail with a way to unsubscribe', checked: config.unsubEnabled !== false, change: save, more: { id: 'cfgUnsubEnabled' } })}
-      ${field({ label: 'Its first sentence', value: config.unsubText, change: save, more: { id: 'cfgUnsubText', maxlength: 300, placeholder: 'Why they get this mail' } })}
+      ${field({ label: 'Its first sentence', value: config.unsubText, change: save, more: { id: 'cfgUnsubText', maxlength: 300, placeholder: 'Why they get this email' } })}
       <p id="cfgUnsubStatus" class="says" role="status"></p>`,
   }).text;
   _cfgApplyTrackHost(config);

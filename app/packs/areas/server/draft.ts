@@ -50,7 +50,7 @@ Answer with a JSON object whose keys are the section keys and whose values are t
 /** Nothing is saved of the draft; the facts are kept, for they are what took long. */
 export async function draft(app: App, area: Area, fields: AreaFields): Promise<{ ok: true; draft: AreaFields; facts: number } | Reply> {
   const service = app.use(ai);
-  if (!service._aiReady()) return refuse(409, 'Set up an AI provider under Settings, Integrations, AI first.');
+  if (!service._aiReady()) return refuse(409, 'Set up an AI provider under Settings → Integrations → AI first.');
   const until = app.now() + wholeDraftMs;
   const areaFacts = await _areaGather(app, area);
   if (areaFacts !== area.areaFacts) await app.store.patch('area', area.id, { areaFacts }, { actor: 'system' });

@@ -97,7 +97,7 @@ export function drawBoard(board: DuesBoard): Html {
     <p class="club-totals">${isLeft ? html`<b>${money(received)}</b> paid` : html`<b>${money(totals.collected)}</b> of ${money(totals.expected)} · ${totals.paidUp} of ${totals.owing} paid up · ${money(totals.outstanding)} open`}</p>
     <p class="hint">${money(season.duesAmount)} a member${due}${season.venmoHandle && ` · Venmo ${season.venmoHandle}`}</p>
     <div class="acts">${button({ label: 'Check Venmo now', small: true, kind: 'line', press: call('_clubVenmo', season.id, element) })}
-      <span class="hint">${lastScan ? `Last checked ${new Date(lastScan).toLocaleString()}` : 'Reads Venmo’s payment mails in your inbox.'}</span></div>
+      <span class="hint">${lastScan ? `Last checked ${new Date(lastScan).toLocaleString()}` : 'Reads Venmo’s payment emails in your inbox.'}</span></div>
     ${needs.length > 0 && html`<h3>Whose payment is it?</h3><p class="hint">Hold Ctrl or ⌘ to pick several riders; it is split by what each owes.</p>${unmatched}`}
     ${
       members.length

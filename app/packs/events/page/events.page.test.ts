@@ -149,7 +149,7 @@ test('a full event says so, and seating somebody past its limit takes a yes', as
   expect(toast()).toBe('Registered Cy Fir has their confirmation email. The event is now over its limit, by your choice.');
   served.answers['/api/events/promote'] = { ok: true, confirmed: false, over: false, untold: true };
   await on._epPromote(pressed);
-  expect(toast()).toBe('Registered Cy Fir is registered; this event has no mails yet, so tell them yourself.');
+  expect(toast()).toBe('Registered Cy Fir is registered; this event has no emails yet, so tell them yourself.');
   served.answers['/api/events/waitlist-add'] = { ok: true, already: false, position: 2, mailed: true, invitesStopped: true };
   const form = find('[data-evwl-form]');
   await on._evWlAdd(form.querySelector<HTMLButtonElement>('.btn.primary')!, 'e1');

@@ -12,7 +12,7 @@ import { providersOf } from './providers.ts';
 import { feedPulls } from './pull-feed.ts';
 import { whyNot } from './why-not.ts';
 
-const packOff = 'The real estate pack is off. Switch it on under Settings, Data.';
+const packOff = 'The real estate pack is off. Switch it on under Settings → Data.';
 export const isPackOn = (app: App): boolean => app.use(customTypes).all().has('buyer_zone');
 
 const feedOf = (app: App, id: string): ListingFeed | undefined => app.loadConfig().mlsFeeds?.find((feed) => feed.id === id);

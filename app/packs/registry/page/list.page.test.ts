@@ -51,7 +51,7 @@ test('a pack says how much of it is here, and which of its types would be the se
 
   await on._vpOpen('contracting');
   const about = [...document.querySelectorAll('dialog .pack-type .muted')].map(({ textContent }) => textContent);
-  expect(about).toEqual(['A second type of this name, beside yours', 'on this install already', 'All punch items']);
+  expect(about).toEqual(['A second type of this name, beside yours', 'on this computer already', 'All punch items']);
 
   // A page that is on has nothing left to install.
   await on._vpOpen('website');

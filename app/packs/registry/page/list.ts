@@ -59,7 +59,7 @@ function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['ty
   const about = hasTwin(label) ? 'A second type of this name, beside yours' : description;
   return html`<div class="pack-type">
     ${checkbox({ label, checked: true, disabled: !isNew, name: 'type', value: type })}
-    <span class="muted">${isNew ? about : 'on this install already'}</span>
+    <span class="muted">${isNew ? about : 'on this computer already'}</span>
   </div>`;
 }
 

@@ -108,7 +108,7 @@ export function _tdPanelHtml(panel: Panel, scope: string): Html {
           figure: sent.toLocaleString('en-US'),
         }),
       );
-      return card({ title: 'Mails sent', count: panel.total, body: rows.length ? rows : empty({ text: 'None in this time.' }) });
+      return card({ title: 'Emails sent', count: panel.total, body: rows.length ? rows : empty({ text: 'None in this time.' }) });
     }
   }
 }

@@ -87,7 +87,7 @@ async function mailAll(app: App, mail: Message, installIds?: readonly string[]):
       (!email && 'no address') ||
       (own.some(({ unsubscribed }) => unsubscribed) && 'unsubscribed') ||
       (message.missing.length > 0 && `nothing for ${message.missing.join(', ')}`) ||
-      (hasIt && 'has this mail already') ||
+      (hasIt && 'has this email already') ||
       (await whyNoMail(app, email));
     if (why) {
       skipped.push({ email: email || installId, why });
@@ -140,8 +140,8 @@ export const companyMailRoutes: Answered[] = [
       await app.use(transport).ask(purpose, 'onboardLeave', { ownerSecret, address, hasLeft: unsubscribed });
     } catch (error) {
       const still = unsubscribed
-        ? 'Kept here, but the mails to new sign-ups may still reach them'
-        : 'Kept here, but the mails to new sign-ups stay paused';
+        ? 'Kept here, but the emails to new sign-ups may still reach them'
+        : 'Kept here, but the emails to new sign-ups stay paused';
       return refuse(502, `${still}: ${reasonOf(error)}`);
     }
     return { ok: true };

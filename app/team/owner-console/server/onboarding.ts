@@ -24,7 +24,7 @@ import { ownerAnswer } from './secret.ts';
 
 async function ask<Answer extends object>(app: App, op: string, sent: object): Promise<Answer | Reply> {
   try {
-    return await app.use(transport).ask<Answer>('Look after the mails to new sign-ups', op, sent);
+    return await app.use(transport).ask<Answer>('Look after the emails to new sign-ups', op, sent);
   } catch (error) {
     return refuse(502, reasonOf(error));
   }
@@ -37,7 +37,7 @@ async function stopMails(app: App, addresses: Iterable<string>): Promise<void> {
   const { ownerSecret } = config;
   if (!_ownerCapable(config) || !ownerSecret) return;
   for (const address of addresses)
-    await app.use(transport).ask('Stop the mails to a new sign-up', 'onboardLeave', { ownerSecret, address, hasLeft: true });
+    await app.use(transport).ask('Stop the emails to a new sign-up', 'onboardLeave', { ownerSecret, address, hasLeft: true });
 }
 
 /** A first sync brings years of old mail. */

@@ -204,7 +204,7 @@ test('each customer is written to in their own words, and whoever can’t be is 
   // Somebody with two computers is one person: written to once, and free of all mail with one word.
   const [customer] = await owner.store.find('customer', { email: people[0] });
   await owner.store.put('customer', { ...customer!, id: 'cust_second', installId: 'second', email: 'Ann@Quill.example' });
-  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'has this mail already' }, {}] });
+  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'has this email already' }, {}] });
   const next = { subject: 'Again', category: 'marketing', text: 'Hello {{firstName}}' };
   const ours = [customer!.installId, 'second'];
   const both = Promise.all([1, 2].map(() => owner.api(routes.mailCustomers, { ...next, installIds: ours })));

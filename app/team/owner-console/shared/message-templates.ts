@@ -23,14 +23,14 @@ export const MESSAGE_TEMPLATE_DEFAULTS: { readonly [category: string]: readonly 
     {
       label: 'What is new',
       subject: 'New in zovira',
-      body: 'Hi {{firstName}},\n\nthere is something new in zovira that may help at {{company}}.\n\nReply to this mail with any question.',
+      body: 'Hi {{firstName}},\n\nthere is something new in zovira that may help at {{company}}.\n\nReply to this email with any question.',
     },
   ],
   support: [
     {
       label: 'Can we help?',
       subject: 'Can we help with zovira?',
-      body: 'Hi {{firstName}},\n\nwe saw that something did not start as it should on your computer. Reply to this mail and we will look into it with you.',
+      body: 'Hi {{firstName}},\n\nwe saw that something did not start as it should on your computer. Reply to this email and we will look into it with you.',
     },
   ],
 };

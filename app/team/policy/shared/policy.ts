@@ -87,7 +87,7 @@ export function askedBy({ policy: { org, source }, managedPath }: PolicyStatus, 
   if (code === 'disk' ? org.requireDiskEncryption : org.requireAppLock) return 'Your organization asks for it.';
   return source === 'managed'
     ? `Your administrator asks for it, in ${managedPath}.`
-    : 'This rule was set on this computer, in Settings, Security.';
+    : 'This rule was set on this computer, in Settings → Security.';
 }
 
 export function unreadRules({ policy: { broken, files = [] } }: PolicyStatus): string {

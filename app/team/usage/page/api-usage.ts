@@ -85,6 +85,6 @@ export function renderApiUsage({ lines }: { lines: string[] }): void {
 export async function loadApiUsage(): Promise<void> {
   drawInto('apiUsageList', html`Loading...`);
   const answer = await ask(usageReport, {});
-  drawInto('apiUsageList', answer.ok ? html`Calls that this install made, by its audit log:` : failure('Error'));
+  drawInto('apiUsageList', answer.ok ? html`Calls that this computer made, by its audit log:` : failure('Error'));
   if (answer.ok) renderApiUsage(answer);
 }

@@ -124,7 +124,7 @@ export const campaigns: ServerFeature = {
   behaviours: () => [
     {
       name: 'Email series of zones',
-      when: 'a mail of a zone’s series is approved, or the series is automatic',
+      when: 'an email of a zone’s series is approved, or the series is automatic',
       // eslint-disable-next-line unicorn/no-thenable -- a sentence
       then: 'sends it on its day, files it, and tells you who reads deeply',
       cadence: 'every 10 minutes',

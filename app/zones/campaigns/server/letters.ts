@@ -163,7 +163,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       preheader: plan.headline ?? '',
       ...(pairs.length && { list: { title: 'For what you want to change', rows: pairs.map(({ pain, answer }) => `${pain}: ${answer}`) } }),
       button: { label, url: linkTo(about) },
-      closing: 'Questions? Just reply to this mail, or ask on the page.',
+      closing: 'Questions? Just reply to this email, or ask on the page.',
       zoneUrl,
     });
     return [key, { subject: subject.slice(0, 200), ...drawn, skip: skips[key] }];

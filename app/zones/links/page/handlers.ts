@@ -5,7 +5,7 @@ import { claimName, releaseName, type LinkKind } from '../shared/named.ts';
 
 /** Asks for the name at which a published page is reached, and takes it; true once the page's address has changed. */
 export async function _linkNameAsk(kind: LinkKind, id: string, before: string = ''): Promise<boolean> {
-  const hint = `Letters, numbers and dashes. Invites, mails and copied links use it from then on; links that went out keep working.${before && ' Leave it empty to go back to the address without a name; links with the name stop working then.'}`;
+  const hint = `Letters, numbers and dashes. Invites, emails and copied links use it from then on; links that went out keep working.${before && ' Leave it empty to go back to the address without a name; links with the name stop working then.'}`;
   let typed = before;
   for (;;) {
     const answered = (await _zvAskP('Name this link', typed, { ok: 'Save', placeholder: 'spring-open-house', hint }))?.trim();

@@ -45,7 +45,7 @@ export function _aiaEmailOpen(runId: string): void {
   const { subject, body } = mailIn(ownWords(textOf(run)));
   const about = [run.promptName, on._aiaData?.company].filter(Boolean).join(' — ');
   const opened = openDialog({
-    title: 'Write a mail from this',
+    title: 'Write an email from this',
     id: 'aiaEmailOverlay',
     width: 640,
     body: html`${field({ label: 'Subject', value: subject || about, more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: plainWords(body), more: { id: 'aiaEmailBody' } })}`,

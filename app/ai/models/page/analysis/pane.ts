@@ -27,7 +27,7 @@ function shownTime(run: Note): string {
 export function _aiaRunCardHtml(run: Note, newest: boolean): Html {
   const buttons = html`<div class="acts">
     ${button({ label: 'Copy', icon: 'copy', small: true, press: call('_aiaEmailText', run.id) })}
-    ${button({ label: 'Write a mail', icon: 'mail', small: true, press: call('_aiaEmailOpen', run.id) })}
+    ${button({ label: 'Write an email', icon: 'mail', small: true, press: call('_aiaEmailOpen', run.id) })}
   </div>`;
   return html`<details${attributes({ class: 'run', open: newest })}><summary>${figure(shownTime(run), 'muted')}</summary>${_aiAnswerHtml(textOf(run))}${buttons}</details>`;
 }

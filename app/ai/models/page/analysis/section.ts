@@ -68,7 +68,7 @@ function remember(context: CardContext): void {
 
 /** What the mails to this record came to, which says how warm it is. */
 function trackingLine({ sends, opens, clicks }: TrackingSummary): Html | '' {
-  return sends ? html`<p class="muted sm none">Of ${sends} tracked mails ${opens} opened, ${clicks} clicked</p>` : '';
+  return sends ? html`<p class="muted sm none">Of ${sends} tracked emails ${opens} opened, ${clicks} clicked</p>` : '';
 }
 
 /** Stands over everything else while there is nobody to ask. */

@@ -16,7 +16,7 @@ export const _AI_TASK_META: readonly [id: string, label: string, description: st
   ['extract', 'Pull out fields', 'Details of a lead, the figures of a pay plan.'],
   ['classify', 'Score and sort', 'Fit, lead quality, which mail needs an answer. Many small calls.'],
   ['summarize', 'Summarize', 'A thread or a note in a few lines.'],
-  ['draft', 'Write in your voice', 'Mails that go out under your name. A local model is blander.'],
+  ['draft', 'Write in your voice', 'Emails that go out under your name. A local model is blander.'],
   ['analyze', 'Analyze', 'Deals and accounts: much to read, and much judgment.'],
   ['agent', 'Work with tools', 'The chat, when it looks into your book or changes it.'],
 ];

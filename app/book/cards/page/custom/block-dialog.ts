@@ -127,7 +127,7 @@ function bodyOf(type: string, id: string, block: Block): Html {
       <div id="ccbAiWrap">${select({ label: 'Prompt', value: promptName ? 'saved' : 'custom', choices: sources, change: call('_ccAiSourceChange'), more: { id: 'ccbAiSource' } })}
         ${textArea({ label: 'Instruction', value: prompt, rows: 4, more: { id: 'ccbPrompt' } })}
         ${select({ label: 'Saved prompt', choices: [], more: { id: 'ccbPromptName', 'data-sel': promptName } })}
-        <p class="hint" id="ccbAiSavedHint">Saved prompts stand in Settings → AI.</p></div>
+        <p class="hint" id="ccbAiSavedHint">Saved prompts stand in Settings → Integrations → AI.</p></div>
     </div>
     <div id="ccbBoundWrap">${select({ label: 'Of the', choices: [], change: call('_ccPopulateRelFields', type), more: { id: 'ccbRel' } })}${select({ label: 'Field', choices: [], more: { id: 'ccbRelField' } })}</div>
     <div id="ccbComponentWrap">${select({ label: 'List', choices: [], change: call('_ccCompPickChange'), more: { id: 'ccbComponent' } })}

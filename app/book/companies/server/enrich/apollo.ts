@@ -20,7 +20,7 @@ const patienceMs = 30_000;
 
 type Answer = { ok: true; data: Fields } | Refused;
 
-export const noApolloKey = { ok: false, error: 'No Apollo API key is set yet. Add yours in Settings, under Integrations.' } as const;
+export const noApolloKey = { ok: false, error: 'No Apollo API key is set yet. Add yours in Settings → Integrations.' } as const;
 
 /** A refusal carries the status of Apollo's answer. A key that was typed is tried in the place of the saved one. */
 export async function _apolloCall(

@@ -13,7 +13,7 @@ export async function migrateSequences(): Promise<void> {
 }
 
 export function openStampCard(place: HTMLElement): void {
-  const body = html`<p class="hint card-note">Writes onto each contact the sequence whose mails are waiting for them, where lists don’t show it.</p>
+  const body = html`<p class="hint card-note">Writes onto each contact the sequence whose emails are waiting for them, where lists don’t show it.</p>
     ${formFoot('stampStatus', button({ label: 'Stamp sequences', kind: 'line', press: call('migrateSequences') }))}`;
   place.innerHTML = card({ title: 'Sequences on contacts', body }).text;
 }

@@ -34,7 +34,7 @@ function placeOf(key: string): Pick<FileEntry, 'docId' | 'emailId' | 'idx'> {
 export async function _zvFilesDelete(key: string): Promise<void> {
   const { docId, emailId = '', idx = 0 } = placeOf(key);
   if (docId) return _docAction('delete', docId);
-  if (!(await on.showConfirm('Delete this file?', ['It goes from this computer. The mail it came with stays.'], 'Delete'))) return;
+  if (!(await on.showConfirm('Delete this file?', ['It goes from this computer. The email it came with stays.'], 'Delete'))) return;
   const answer = await ask(removeMailFile, { emailId, idx });
   if (answer.ok && _zvDocPaneDocId === `${emailId}/${idx}`) _zvDocPaneClose();
   if (answer.ok) tell.done('File deleted');

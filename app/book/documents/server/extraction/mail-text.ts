@@ -72,7 +72,7 @@ const largestMail = 40 * 1024 ** 2;
 
 /** A mail file as text: its headers, its letter, the names of its files and the meeting it invites to. */
 export async function _emlExtractFromPath(app: App, path: string): Promise<Extraction & { invite?: Invite }> {
-  if ((await stat(path)).size > largestMail) return { text: '', method: 'eml', error: 'This mail is too large to be read here.' };
+  if ((await stat(path)).size > largestMail) return { text: '', method: 'eml', error: 'This email is too large to be read here.' };
   const { parseMessage, _emlStripHtml } = app.use(mailReading);
   const { headers, body, plainAll, html, attachments } = parseMessage(await readFile(path));
   const calendar = attachments.find((file) => file.calendar && file.b64)?.b64;

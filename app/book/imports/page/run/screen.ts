@@ -13,8 +13,8 @@ const modes: readonly (readonly [mode: RunMode, name: string, says: string])[] =
   ['all', 'Main', 'Does all of this, one after another'],
   ['detect', 'Detect', 'Reads websites for what records lack'],
   ['audit', 'Audit', 'Checks that the websites answer, and how'],
-  ['sync', 'Sync', 'Lets queued mails follow the contacts’ status'],
-  ['followups', 'Follow-ups', 'Writes the mails that are due'],
+  ['sync', 'Sync', 'Lets queued emails follow the contacts’ status'],
+  ['followups', 'Follow-ups', 'Writes the emails that are due'],
   ['reports', 'Reports', 'Sums up accounts, people and deals'],
 ];
 

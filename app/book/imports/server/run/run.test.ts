@@ -91,7 +91,7 @@ test('a run writes reports that can be read, and settles the mails of those who 
   await app.use(statusEffects).after('Cont-1');
   await app.store.put('scheduled_email', { id: 's1', contactId: 'Cont-1', status: 'pending' });
   const lines = await run('all');
-  expect(lines).toContain('1 queued mails follow the status of their people now.');
+  expect(lines).toContain('One queued email follows the status of its person now.');
   expect(app.store.get('scheduled_email', 's1')).toMatchObject({ status: 'cancelled' });
   expect(events).toContainEqual({ type: 'log', level: 'warning', text: expect.stringContaining('does not answer') });
   const { reports } = (await app.api(workerReports, {})) as { reports: ReportFile[] };

@@ -56,7 +56,7 @@ export async function _zvShareEmail(): Promise<void> {
   // No page can tell whether there is such a program.
   showToast({
     title: 'Handed to your mail program',
-    msg: 'If none has opened, copy the text into a mail of your own.',
+    msg: 'If none has opened, copy the text into an email of your own.',
     duration: 9000,
     actionLabel: 'Copy the text',
     onclickJs: call('_zvShareCopy', card.join('\n')),

@@ -219,7 +219,7 @@ export function _triageMore(control: HTMLElement, id: string): void {
   openMenu(
     control,
     [
-      { label: 'Open the mail', icon: 'mail', run: () => _triageOpenMail(id) },
+      { label: 'Open the email', icon: 'mail', run: () => _triageOpenMail(id) },
       { label: 'Opt the sender out', icon: 'close', danger: true, run: () => _triageAction(id, 'unsubscribe') },
     ],
     'More',

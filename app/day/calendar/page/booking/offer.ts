@@ -53,8 +53,8 @@ export async function _zvOfferTimes(): Promise<void> {
   const { page, nextSlots } = answer;
   if (!page?.live || !nextSlots.length) {
     const msg = page?.live
-      ? 'No time is open: see your hours in Settings, Integrations, Calendar.'
-      : 'Publish it in Settings, Integrations, Calendar.';
+      ? 'No time is open: see your hours in Settings → Integrations → Calendar.'
+      : 'Publish it in Settings → Integrations → Calendar.';
     return void on.showToast({ kind: 'info', title: page?.live ? 'Nothing to offer' : 'Your booking page is not live', msg });
   }
   offered = { url: page.url, slots: nextSlots };
@@ -67,7 +67,7 @@ export async function _zvOfferTimes(): Promise<void> {
     body,
     actions: [
       closeButton('Cancel'),
-      button({ label: 'Put into the mail', kind: 'primary', press: call('_zvOfferInsert'), more: { type: 'submit' } }),
+      button({ label: 'Put into the email', kind: 'primary', press: call('_zvOfferInsert'), more: { type: 'submit' } }),
     ],
   });
 }

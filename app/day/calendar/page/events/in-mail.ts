@@ -56,7 +56,7 @@ function hereAt({ startsAt, endsAt, timezone = '' }: Pick<MailMeeting, 'startsAt
 function askedHtml({ startsAt = '', endsAt = '' }: AskedChange): Html {
   const label = startsAt ? `Move the meeting to ${_evtFmtWhen(hereAt({ startsAt, endsAt }))}` : 'Call the meeting off';
   const press = button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxTakeChange') });
-  return html`${press}<p class="sm muted">This mail isn’t from the meeting’s organizer.</p>`;
+  return html`${press}<p class="sm muted">This email isn’t from the meeting’s organizer.</p>`;
 }
 
 function foundHtml({ meeting, events, proposed, asked }: Found): Html | '' {
@@ -71,7 +71,7 @@ function foundHtml({ meeting, events, proposed, asked }: Found): Html | '' {
   }
   const [first] = events;
   if (!first) return '';
-  const label = events.length > 1 ? `${events.length} events in this mail` : `Save event: ${first.name} · ${_evtFmtWhen(first)}`;
+  const label = events.length > 1 ? `${events.length} events in this email` : `Save event: ${first.name} · ${_evtFmtWhen(first)}`;
   return button({ label, icon: 'calendar', small: true, kind: 'line', press: call('_inboxEventsPick') });
 }
 

@@ -101,7 +101,7 @@ export async function _evtListOpen(): Promise<void> {
   listed = answer.events;
   const rows = listed.length
     ? html`${listed.map(listRow)}`
-    : empty({ text: 'No saved events yet. Mark an event’s details in a mail and press the right button to save it.' });
+    : empty({ text: 'No saved events yet. Mark an event’s details in an email and press the right button to save it.' });
   const body = document.querySelector('#zvEvtListPop .dialog-body');
   if (body) body.innerHTML = rows.text;
   else

@@ -51,7 +51,7 @@ export async function confirmation(app: App, booking: Booking, meeting: Activity
     greeting(people),
     `Your meeting with ${host.name} is booked: ${whenIn(meetingStart, booking.zone)}.`,
     location && `Where: ${location}`,
-    'The invitation is attached: open it to put the meeting on your calendar. To change the time, just reply to this mail.',
+    'The invitation is attached: open it to put the meeting on your calendar. To change the time, just reply to this email.',
     host.name,
   ];
   return {

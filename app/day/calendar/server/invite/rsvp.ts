@@ -73,7 +73,7 @@ const attendeesOf = ({ attendees }: Activity): Attendee[] =>
 function whyNot(state: Pick<InviteState, 'fromInvite' | 'mineOrganizer' | 'invitedAs' | 'google' | 'canMail'>): string {
   if (!state.fromInvite) return 'This meeting did not come from an invite, so there is nobody to answer.';
   if (state.mineOrganizer) return 'You sent this invite, so there is nothing to answer.';
-  if (!state.invitedAs) return 'Your own email address is not set (Settings, My Info), so the organizer could not tell who is answering.';
+  if (!state.invitedAs) return 'Your own email address is not set (Settings → My Info), so the organizer could not tell who is answering.';
   return state.google || state.canMail
     ? ''
     : 'No way to send an answer is connected. Connect your mail or Google Calendar in Settings, or answer in your calendar.';

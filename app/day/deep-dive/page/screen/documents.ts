@@ -35,7 +35,7 @@ const downloadOf = (id: string): string => `/api/documents/${encodeURIComponent(
 async function show(file: AnyRecord, index: number): Promise<void> {
   const docId = firstText(file, 'docId');
   if (!docId) {
-    sayInDetails('This file came with a mail. It is open over the page.');
+    sayInDetails('This file came with an email. It is open over the page.');
     return void on._mailFileOpen(firstText(file, 'emailId'), Number(file['idx'] ?? 0), nameOf(file, 'document'), firstText(file, 'mime'));
   }
   const answer = await ask(oneRecord, { type: 'document' as TableName, id: docId });

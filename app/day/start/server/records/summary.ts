@@ -157,7 +157,7 @@ function actionsOf(app: App, type: Table, record: AnyRecord, zone: { id: string 
   const isHome = listingOf(app, type, record) !== undefined;
   const sells = hasListings(app) && type === 'contact';
   return [
-    firstText(record, 'email') && action('email', 'Write an email', 'A new mail to them'),
+    firstText(record, 'email') && action('email', 'Write an email', 'A new email to them'),
     action('note', 'Add a note', 'What was said or agreed'),
     action('update', 'Update', 'Change a field by typing'),
     zone && action('zone', 'Open their Rudi Zadu', 'What they see of their search'),

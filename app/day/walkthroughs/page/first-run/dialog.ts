@@ -116,7 +116,7 @@ export function _zvSetupStep2(): Html {
 export function _zvSetupStep3(): Html {
   const close = button({ label: 'Start working', kind: 'primary', press: call('_dialogClose', element) });
   return html`${_zvSetupHead(`${picked()?.label} is set up`, _zvSetupState.said)}
-    <p>More packs, and all record types, are under Settings, Data.</p>
+    <p>More packs, and all record types, are under Settings → Data.</p>
     ${foot(html``, close)}`;
 }
 

@@ -99,7 +99,7 @@ function wantedRules({ o }: State): Rule[] {
 
 const questions: { readonly [Of in Signal]: { counts: string; title: string; note?: string } } = {
   click: { counts: 'Somebody clicks a link in your mail', title: 'After a click' },
-  opens: { counts: 'Somebody opens one mail several times', title: 'After several opens' },
+  opens: { counts: 'Somebody opens one email several times', title: 'After several opens' },
   reply: { counts: 'Somebody replies', title: 'After a reply', note: 'Their sequence is paused in any case.' },
 };
 

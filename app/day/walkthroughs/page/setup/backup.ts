@@ -94,7 +94,7 @@ const flow = _zvsWizFlow<State>({
           ['Folder', html`<span class="num">${o.dir}</span>`],
           ['Last snapshot', ageOf(o.lastAt) || 'none yet'],
         ])}
-        ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings, Export & backup restores one.')}
+        ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings → Export & backup restores one.')}
         ${kit.help(filesLeftOut(o.besides))}
         ${o.leavesOut && kit.help('What your organization shares with you is left out: it comes back by itself.')}`,
     },

@@ -67,7 +67,7 @@ function microsoftPart({ ms }: Options): Html {
   // A sign-in lapses, or was to another account.
   const first = ms.connected ? 'Sign in again' : 'Sign in with Microsoft';
   const signIn = button({ label: ms.polling ? 'Open the sign-in again' : first, kind: 'line', press: call('_zvsMlMs') });
-  const settings = button({ label: 'Open the mail settings', kind: 'line', press: call('_zvsMlSettings') });
+  const settings = button({ label: 'Open the email settings', kind: 'line', press: call('_zvsMlSettings') });
   if (!ms.clientIdSet && !ms.connected)
     return html`${kit.help('Microsoft lets a program in by a client ID, which your administrator gives out. Enter it once in the mail settings, then come back here.')}${settings}`;
   const waits = ms.polling && html`<span class="muted" role="status">Waiting for the sign-in window…</span>`;
@@ -121,7 +121,7 @@ const ways: readonly Tile[] = [
 export function outgoingStep({ o }: MailState): Html {
   const own = ownAddress(o);
   const replies = o.knownAs
-    ? kit.help(`News for you, such as answers to invitations, go to ${o.knownAs}. That address is changed in Settings, My Info.`)
+    ? kit.help(`News for you, such as answers to invitations, go to ${o.knownAs}. That address is changed in Settings → My Info.`)
     : line(o, 'userEmail', 'News for you go to', { more: { placeholder: own } });
   return html`${kit.help(`What you write goes out from ${own}, and replies land in its inbox.`)}${replies}
     ${kit.lbl('Mail for events and zones')}${kit.tiles(on._zvsWizCtx(), ways, o.eventSendVia, '_zvsMlVia')}
@@ -132,7 +132,7 @@ export function promises({ o }: MailState): Html {
   const own = ownAddress(o);
   return whatHappens([
     `${own} is saved as your mailbox${o.provider === 'outlook_oauth' ? '' : ', its password sealed on this computer'}.`,
-    'Its latest mails are read, and every new one from now on. They are filed under the companies they belong to.',
+    'Its latest emails are read, and every new one from now on. They are filed under the companies they belong to.',
     `A test message goes from ${own} to itself, and you see here when it arrives.`,
     o.eventSendVia === 'relay' && 'Mail for events and zones goes through the relay.',
   ]);

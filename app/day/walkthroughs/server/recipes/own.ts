@@ -25,7 +25,7 @@ export const ownRecipes: readonly Recipe[] = [
     group: 'engagement',
     title: 'Notice who keeps opening your mail',
     does: 'Opened several times: they are marked hot',
-    blanks: [{ k: 'count', label: 'How many opens of one mail', kind: 'number', def: 3 }],
+    blanks: [{ k: 'count', label: 'How many opens of one email', kind: 'number', def: 3 }],
     ask: false,
     match: { type: 'opened_multi', action: 'flag_hot' },
     build: (blanks) => ({
@@ -47,7 +47,7 @@ export const ownRecipes: readonly Recipe[] = [
     id: 'bounce_task',
     group: 'engagement',
     title: 'Mend addresses that fail',
-    does: 'A mail bounces: you get a task to find the right address',
+    does: 'An email bounces: you get a task to find the right address',
     blanks: [WHO],
     ask: false,
     match: { type: 'email.bounced', action: 'task' },
@@ -64,7 +64,7 @@ export const ownRecipes: readonly Recipe[] = [
     build: (blanks) => ({
       trigger: { type: 'sequence.finished' },
       actions: [
-        task('Call {name}: no answer to your mails', blanks),
+        task('Call {name}: no answer to your emails', blanks),
         ...(textOf(blanks, 'sequenceId') ? [{ type: 'enroll_sequence', sequenceId: textOf(blanks, 'sequenceId') }] : []),
       ],
     }),

@@ -100,7 +100,7 @@ function aiPart({ ai = {} }: SummaryCard): Html {
   return html`${select({ label: 'Instruction', value: ai.source ?? 'custom', choices: sources, change: call('_spAiSourceChange'), more: { id: 'spcAiSource' } })}
     ${textArea({ label: 'What to write', value: ai.prompt, rows: 4, more: { id: 'spcPrompt', placeholder: 'Three sentences on what needs attention' } })}
     ${select({ label: 'Prompt', choices: [], more: { id: 'spcPromptName', 'data-sel': ai.promptName } })}
-    <p class="hint" id="spcAiSavedHint">Saved prompts stand in Settings → AI.</p>`;
+    <p class="hint" id="spcAiSavedHint">Saved prompts stand in Settings → Integrations → AI.</p>`;
 }
 
 const titles: Record<SummaryKind, string> = { query: 'Query card', metric: 'Metric card', ai: 'AI summary' };

@@ -28,7 +28,9 @@ interface RateRow {
 }
 const shownRows = 8;
 const thinMark = (n: number): Html | '' =>
-  n < thin ? html`<small class="ep-thin" title="Only ${counted(n, 'send')}: a hint, no proof">thin</small>` : '';
+  n < thin
+    ? html`<small class="ep-thin" title="${n ? `Only ${counted(n, 'send')}: a hint, no proof` : 'Nothing was sent yet'}">thin</small>`
+    : '';
 
 const moreLabel = (rows: number, isOpen: boolean): string => (isOpen ? 'Show fewer' : `Show all (${rows} more)`);
 

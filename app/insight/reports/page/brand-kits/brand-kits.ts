@@ -26,7 +26,7 @@ const find = (id: string): HTMLInputElement | null => document.getElementById(id
 export async function openBrandKits(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Brand kits',
-    body: html`<p class="hint">A kit dresses what you send out: reports, event pages and mails built from blocks.</p>
+    body: html`<p class="hint">A kit dresses what you send out: reports, event pages and emails built from blocks.</p>
       <div id="brandKitList"></div>
       <form onsubmit="${call('_brandKitSubmit', event)}">
         <h4 id="brandKitFormTitle">New Brand Kit</h4>

@@ -251,7 +251,7 @@ export async function tellOfLeftDraft(): Promise<void> {
   // It may have been sent or discarded since, and what was written on then is a draft of its own.
   const id = saved.get(held) ?? held;
   if (!saved.has(held) && !(await ask(readDraft, { id })).ok) return;
-  const title = 'The mail you were writing is under Drafts';
+  const title = 'The email you were writing is under Drafts';
   // Nobody may be looking while the app starts.
   showToast({ kind: 'info', title, persistent: !left, duration: 10_000, actionLabel: 'Open it', onclickJs: call('_inboxOpenDraft', id) });
 }

@@ -42,7 +42,7 @@ export const barItems: Record<string, BarItem> = {
   qa: {
     label: 'Q&A',
     icon: 'table',
-    tip: 'Answer this mail’s questions in a table',
+    tip: 'Answer this email’s questions in a table',
     run: ({ hash }) => on._inboxQaTable(hash),
   },
   invite: {

@@ -130,10 +130,10 @@ function _qaShowModal(hash: string): void {
     return html`<tr><th scope="row">${question}</th><td><textarea${attributes(own)}>${_qaAnswers[at]}</textarea></td></tr>`;
   };
   const rows = _qaData.map(({ cat, qs }) => html`${cat && html`<tr class="qa-cat"><th colspan="2">${cat}</th></tr>`}${qs.map(line)}`);
-  const none = empty({ text: 'No question was found. Highlight the part of the mail that asks, and open the table again.' });
+  const none = empty({ text: 'No question was found. Highlight the part of the email that asks, and open the table again.' });
   const unread =
     isUnread &&
-    html`<p class="late" role="alert">What you saved of this mail before could not be read, so this can’t be saved over it. ${isUnread}</p>`;
+    html`<p class="late" role="alert">What you saved of this email before could not be read, so this can’t be saved over it. ${isUnread}</p>`;
   document.querySelector<HTMLDialogElement>('#qaModal')?.close();
   openDialog({
     id: 'qaModal',

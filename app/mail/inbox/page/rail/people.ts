@@ -119,7 +119,7 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
   const { contactId = '', status } = inbox._zvPeopleInfo[email] ?? {};
   const org = isFreeMail(domainOf(email)) ? '' : _zvOrgOfDomain(domainOf(email));
   const entries: MenuEntry[] = [
-    { label: 'Write a mail', icon: 'mail', run: () => on._inboxComposeTo(email) },
+    { label: 'Write an email', icon: 'mail', run: () => on._inboxComposeTo(email) },
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
   const [numbers, companyId] = [newNumbersOf(email), accountBeside()];

@@ -88,7 +88,7 @@ function headHtml(hash: string, subject: string, line: Html | string, actions?: 
   return html`<div id="inbThreadBarFallback"></div>
     <header class="mhead zvR-head">
       <span class="two"><h2 class="zvR-subj cut" title="${subject}">${subject}</h2><span class="zvR-meta">${line}</span></span>
-      <span id="thco_${hash}"></span>${waitingHtml(hash)}<button type="button" id="qaDraftBadge" class="text-link sm" data-hash="${hash}" title="You have begun to answer this mail’s questions" onclick="${call('_inboxQaTable', hash)}" hidden>Q&amp;A draft</button>${actions}
+      <span id="thco_${hash}"></span>${waitingHtml(hash)}<button type="button" id="qaDraftBadge" class="text-link sm" data-hash="${hash}" title="You have begun to answer this email’s questions" onclick="${call('_inboxQaTable', hash)}" hidden>Q&amp;A draft</button>${actions}
       ${iconButton({ label: 'How conversations look', icon: 'palette', press: call('_inboxBubblePicker', event) })}
     </header>
     <div class="reader-found" hidden></div>`;
@@ -98,7 +98,7 @@ export function threadHtml(hash: string, title: string): Html {
   const msgs = messagesOf(hash);
   const turns = turnsOf(msgs);
   const newest = msgs.at(-1)?.id ?? '';
-  const original = iconButton({ label: 'The newest mail as it was sent', icon: 'mailopen', press: call('_inboxOpenOriginal', newest) });
+  const original = iconButton({ label: 'The newest email as it was sent', icon: 'mailopen', press: call('_inboxOpenOriginal', newest) });
   return html`${headHtml(hash, title, html`<span class="cut">${peopleLine(msgs)}</span>`, original)}
     ${sumSlotHtml(hash)}
     <div class="reader-body" tabindex="0" role="region" aria-label="Conversation">${conversationHtml(hash, turns)}</div>`;

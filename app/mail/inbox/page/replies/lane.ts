@@ -64,7 +64,7 @@ export function _zvRLMore(control: HTMLElement): void {
   const item = current();
   if (!item) return;
   const entries: MenuEntry[] = [
-    { label: 'Open the mail', icon: 'mail', run: () => on._inboxShowMessage(item.id) },
+    { label: 'Open the email', icon: 'mail', run: () => on._inboxShowMessage(item.id) },
     'line',
     {
       label: 'Opt the sender out',

@@ -149,7 +149,7 @@ function intakeCard(config: Config): Html {
     body: html`${choice('Take only the mail of my contacts', 'cfgInboxContactsOnly', config.inboxContactsOnly)}
       ${choice('Make a company for each new firm that writes', 'cfgInboxAutoProvision', config.inboxAutoProvision)}
       ${choice('Read my mailbox’s other folders too', 'cfgInboxSyncFolders', config.inboxSyncFolders)}
-      ${field({ label: 'Mails read at first', type: 'number', value: config.inboxSyncDepth ?? 200, change, more: { id: 'cfgInboxSyncDepth', min: 25, max: 500 } })}
+      ${field({ label: 'Emails read at first', type: 'number', value: config.inboxSyncDepth ?? 200, change, more: { id: 'cfgInboxSyncDepth', min: 25, max: 500 } })}
       ${select({ label: 'Sound', value: config.notifySound || 'chime', choices: sounds, change, end: hear, more: { id: 'cfgNotifySound' } })}
       <p id="cfgIntakeStatus" class="says" role="status"></p>`,
   });
@@ -167,7 +167,7 @@ function partnersCard(): Html {
   return card({
     title: 'Partners’ mail',
     body: html`<p class="hint">
-        A partner writes about many customers, so each mail goes to the customer who is on it. What was filed before a firm became your partner can be
+        A partner writes about many customers, so each email goes to the customer who is on it. What was filed before a firm became your partner can be
         set right.
       </p>
       ${formFoot('cfgPartnerMail', button({ label: 'Look for misfiled mail', kind: 'line', press: call('_partnerMailTidy') }))}`,

@@ -71,7 +71,7 @@ export async function _ehCompose(id: string, mode: 'reply' | 'replyall' | 'forwa
     return void showToast({
       kind: 'error',
       title: 'Could not open the composer',
-      msg: answer.ok ? 'This mail is not there any more.' : answer.error,
+      msg: answer.ok ? 'This email is not there any more.' : answer.error,
     });
   // The quote calls them and their firms as the book does, also where the inbox was never opened.
   await on._zvEnrichPeople(Object.keys(on._inboxPeopleFromMsgs(answer.messages)));

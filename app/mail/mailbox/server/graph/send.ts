@@ -75,7 +75,7 @@ async function upload(app: App, draft: string, { name, mime, data, cid }: Outgoi
     const piece = bytes.subarray(at, at + pieceSize);
     const range = `bytes ${at}-${at + piece.length - 1}/${bytes.length}`;
     // The address is a ticket of its own, and takes no sign-in beside it.
-    const { ok, status } = await app.fetch('Sending a mail with its files through Outlook', uploadUrl, {
+    const { ok, status } = await app.fetch('Sending an email with its files through Outlook', uploadUrl, {
       method: 'PUT',
       headers: { 'content-range': range },
       body: piece,

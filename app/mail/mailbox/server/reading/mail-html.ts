@@ -66,13 +66,13 @@ export function wordsOf({ bodyText, body, html, snippet }: AnyMail): string {
 
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
   const found = findMail(app.store, id);
-  return found ? shownHtml(app, found.mail) : refuse(404, 'This mail is not there any more.');
+  return found ? shownHtml(app, found.mail) : refuse(404, 'This email is not there any more.');
 });
 
 export function shownHtml(app: App, mail: Email & EmailSend & { bodyHtml?: string }): MailHtml {
   const stored = mail.html || mail.bodyHtml || mail.plainAll || mail.body || mail.bodyText || '';
   const html = _sanitizeEmailHtml(app.gather('mail').reduce((written, hooks) => hooks.beforeShown?.(written, app) ?? written, stored));
   const isCut = !mail.html && mail.plainAll?.length === longestPlain;
-  const shown = withPictures(app, mail, html) + (isCut ? '<p><i>This mail goes on in your mailbox.</i></p>' : '');
+  const shown = withPictures(app, mail, html) + (isCut ? '<p><i>This email goes on in your mailbox.</i></p>' : '');
   return { ok: true, files: filesOf(mail, html), html: shown, remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
 }

@@ -49,7 +49,7 @@ function touchLine(touch: Touch): Html {
 registerSection({
   type: 'contact_relationship',
   label: 'Relationship',
-  desc: 'Every mail, reply, call, meeting and note on one line, and what is scheduled',
+  desc: 'Every email, reply, call, meeting and note on one line, and what is scheduled',
   category: 'people',
   scope: 'record',
   provenance: 'core',

@@ -123,7 +123,7 @@ export async function _epPromote(pressed: Button, over = false): Promise<void> {
   const answer = await ask(promoteGuest, { leadId, over });
   rest();
   if (answer.ok) {
-    const queued = answer.untold ? 'this event has no mails yet, so tell them yourself.' : 'their confirmation is queued.';
+    const queued = answer.untold ? 'this event has no emails yet, so tell them yourself.' : 'their confirmation is queued.';
     const told = answer.confirmed ? `${who} has their confirmation email.` : `${who} is registered; ${queued}`;
     const past = answer.over ? ' The event is now over its limit, by your choice.' : '';
     on.showToast({ kind: 'success', title: 'Registered', msg: told + past });

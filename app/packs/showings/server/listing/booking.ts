@@ -120,7 +120,7 @@ export async function resend(app: App, id: string): Promise<void> {
   // The page that the mail leads to tells the same hour.
   if (!day.zevirToken || day.zevirClosedAt || day.zevirShows !== toldOnPage(day)) await publishFor(app, id);
   const { ok, error } = await mailHost(app, id);
-  if (!ok) throw new Refusal(error || 'The mail did not go out.');
+  if (!ok) throw new Refusal(error || 'The email did not go out.');
 }
 
 /** Takes a showing off, with its page: what was said there is fetched first and stays on the listing. */

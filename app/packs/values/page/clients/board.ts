@@ -206,7 +206,7 @@ export function _hvPaint(): void {
     html`<details class="hv-notes"><summary>${counted(notes.length, 'closed transaction')} could not be used</summary>${notes.map(({ name, why }) => html`<p><b>${name}</b>: ${why}</p>`)}</details>`;
   const failure = err && empty({ text: html`<span class="late">${err}</span>`, action: tryAgain(call('_hvLoad', true)), alert: true });
   const why = rows.length
-    ? `${counted(rows.length, 'client')} you put in a home. Each mail is held for you to read before it goes.`
+    ? `${counted(rows.length, 'client')} you put in a home. Each email is held for you to read before it goes.`
     : 'Everyone you put in a home, with what it is worth.';
   mount.innerHTML = html`<div class="tools"><span>${why}</span><span class="grow"></span><span id="hvBar"></span></div>
     ${failure}${result}${unused}<div id="hvTable"></div>`.text;

@@ -58,7 +58,7 @@ export function homeValueMail({ first, address, report, hood, signature }: HomeV
     area,
     refiWords(refi),
     small && `<span style="font-size:13px;color:#55607a">${_mqEsc(small)}</span>`,
-    'If you ever want to talk it through, just answer this mail.',
+    'If you ever want to talk it through, just answer this email.',
   ];
   const body = parts
     .filter(Boolean)

@@ -96,7 +96,7 @@ export function _obPaintSignups(signups: readonly Verified[]): Html {
         company,
         name && email,
         counted(installIds.length, 'install'),
-        `${mailed.length} of ${mailKeys.length} mails`,
+        `${mailed.length} of ${mailKeys.length} emails`,
         isPaused && 'paused',
       ]
         .filter(Boolean)
@@ -129,7 +129,7 @@ export function _obPaintEditor(which: MailKey, mail: OnboardingMail): Html {
       </div>
       <span id="obTplMsg" class="says" role="status"></span>
     </div>
-    <iframe id="obPreviewFrame" title="Preview of the mail" sandbox></iframe>
+    <iframe id="obPreviewFrame" title="Preview of the email" sandbox></iframe>
   </div>`;
 }
 

@@ -27,7 +27,7 @@ async function test(app: App): Promise<TransportTest | Refused> {
   if (!me) return noIdentity;
   const record = { kind: 'transport_test', id: `test_${randomUUID()}`, toEmail: me, fromEmail: me, toInstallId: installId };
   const sealed = _e2eWrap(record, [{ installId, pub }], app.log);
-  if (!sealed) return { ok: false, error: 'This install has no encryption key yet.' };
+  if (!sealed) return { ok: false, error: 'This computer has no encryption key yet.' };
   await putOnHub(app, sealed);
   const wrote = { ok: true, wrote: true, pulledBack: false, transport: _transportMode(config) } as const;
   try {

@@ -165,7 +165,7 @@ export async function _rsPanelRender(): Promise<void> {
   const [focusAgain, unfoldAgain] = [rememberFocus(), rememberFolds(place)];
   drawInto(
     'rsPanelMount',
-    html`${orgMismatch && html`<p class="soon">This install holds the key of another organization than the one it is a member of. Join again with an invite of yours.</p>`}
+    html`${orgMismatch && html`<p class="soon">This computer holds the key of another organization than the one it is a member of. Join again with an invite of yours.</p>`}
       ${toggle({ label: 'Share my records with my team', checked: enabled, change: call('_rsSetEnabled', checked) })}
       <div id="rsStanding">${standing(status)}</div>${offers > 0 && html`<p>${button({ label: `${counted(offers, 'account')} offered to you`, small: true, press: call('_rsOffersLook') })}</p>`}
       <div class="acts">${button({ label: 'Sync now', kind: 'line', press: call('_rsNow', element) })}

@@ -114,7 +114,7 @@ function partOf(walk: Walk): Html {
   if (err) return html`<p role="status">${err}</p>`;
   if (!req) return html`<p class="muted" role="status">Reading the request…</p>`;
   if (done) {
-    const mail = done.mailError && html`<p class="late" role="alert">The mail did not go out: ${done.mailError}</p>`;
+    const mail = done.mailError && html`<p class="late" role="alert">The email did not go out: ${done.mailError}</p>`;
     const old = done.oldQuote && html`<p class="soon">${stillThere(done.oldQuote)}</p>`;
     return html`<p role="status">Version ${done.v} is on ${req.name}’s page.</p>${old}${mail}`;
   }

@@ -140,7 +140,7 @@ function body(state: Walk): Html {
   if (state.step === 0) return whoStep(state);
   if (state.step === 1) return accountsStep(state);
   if (state.step === 2)
-    return html`<p class="hint">The page is written for their role. A partner’s has no amounts and no words of mails.</p>${choiceStep('role', roleNames, state.role)}`;
+    return html`<p class="hint">The page is written for their role. A partner’s has no amounts and no words of emails.</p>${choiceStep('role', roleNames, state.role)}`;
   return choiceStep('notify', notifyWords, state.notify);
 }
 

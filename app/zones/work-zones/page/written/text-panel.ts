@@ -89,7 +89,7 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
       }),
       err ? html`<p class="late" role="alert">${err}</p>` : '',
       view
-        ? html`<p class="hint">${view.aiReady ? hint(view) : 'No AI is set up, so it can only be typed. Choose one under Settings → AI.'}</p>`
+        ? html`<p class="hint">${view.aiReady ? hint(view) : 'No AI is set up, so it can only be typed. Choose one under Settings → Integrations → AI.'}</p>`
         : '',
       html`<div class="wz-foot">${write}${clear}<span class="grow"></span>${save}</div>`,
     ];

@@ -24,7 +24,7 @@ Each bullet under Show names what to show and which need of theirs it answers, i
 export const demoPlanTexts: Service<Written> = service('the demo plans of accounts');
 
 async function author(app: App, companyId: string): Promise<{ text: string } | NotWritten> {
-  if (!app.use(ai)._aiReady()) return { ok: false, noAi: true, error: 'No AI is set up. Choose one under Settings → AI.' };
+  if (!app.use(ai)._aiReady()) return { ok: false, noAi: true, error: 'No AI is set up. Choose one under Settings → Integrations → AI.' };
   const facts = await app.use(workZoneHelpers).facts(companyId);
   const { text, material } = context(facts);
   if (!material) return { ok: false, error: 'There is nothing to write from yet: no call notes, and no priorities in the account brief.' };

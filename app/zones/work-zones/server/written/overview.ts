@@ -28,7 +28,7 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   const company = app.store.get('company', companyId);
   const site = websiteFor(app, companyId);
   if (!company || !site) return { ok: false, noSite: true, error: 'This company has no website on file that could be read.' };
-  if (!app.use(ai)._aiReady()) return { ok: false, noAi: true, error: 'No AI is set up. Choose one under Settings → AI.' };
+  if (!app.use(ai)._aiReady()) return { ok: false, noAi: true, error: 'No AI is set up. Choose one under Settings → Integrations → AI.' };
   const page = await app.use(companyPages).grab(site, PAGE_CHARS);
   const prompt = `COMPANY: ${displayName('company', company)}\nWEBSITE: ${site}\n\n${page}`;
   // A site that shows little but its name to a reader without a browser may still be known.

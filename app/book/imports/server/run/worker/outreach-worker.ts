@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3';
+import { grouped } from '#core/shared/counted.ts';
 import type { WorkerJob } from '../host.ts';
 import { audit } from './audit.ts';
 import { detect } from './detect.ts';
@@ -25,7 +26,9 @@ async function sync(db: Database.Database): Promise<void> {
   }
   count('emails', settled);
   say(
-    settled ? `${settled} queued mails follow the status of their people now.` : 'Every queued mail follows the status of its person.',
+    settled
+      ? `${settled === 1 ? 'One queued email follows the status of its person' : `${grouped(settled)} queued emails follow the status of their people`} now.`
+      : 'Every queued email follows the status of its person.',
     'ok',
   );
 }

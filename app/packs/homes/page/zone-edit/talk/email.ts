@@ -73,7 +73,7 @@ export function emailHtml(zone: StartZone): Html {
   const { id, people } = zone;
   const { subject, body, reply, isSending } = writingOf(zone);
   if (!people.length) return empty({ text: 'Nobody is on this Rudi Zadu yet. Add them on the Edit tab.' });
-  const actions = html`${button({ label: 'Insert their link', icon: 'link', press: call('_ztLink', id), more: { title: 'Each person gets a mail of their own, with their own link' } })}
+  const actions = html`${button({ label: 'Insert their link', icon: 'link', press: call('_ztLink', id), more: { title: 'Each person gets an email of their own, with their own link' } })}
     ${button({ label: 'Full composer', press: call('_ztFull', id) })}<span class="grow"></span>
     ${button({ label: isSending ? 'Sending…' : 'Send', icon: 'send', kind: 'primary', disabled: isSending, press: call('_ztSend', id, element) })}`;
   return html`${card({
