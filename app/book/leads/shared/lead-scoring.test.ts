@@ -30,7 +30,7 @@ test('whatever was stored, the numbers are read within their bounds', () => {
 test.each([
   [
     { id: 'Big Win!', points: 500, cap: 50, when: { kind: 'ROOM', roomKind: 'View' } },
-    { id: 'big_win_', points: 100, cap: 20, label: 'Opened their room' },
+    { id: 'big_win_', points: 100, cap: 20, label: 'Opened their zone' },
   ],
   [
     { points: '5', cap: 0, repeat: 'yes', when: { kind: 'activity', activityType: 'Site Visit' } },

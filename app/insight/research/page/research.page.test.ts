@@ -68,7 +68,7 @@ test('scores show with what failed beside them, and how they went over the last 
   });
   const box = document.createElement('div');
   box.innerHTML = shown.toString();
-  expect(box.textContent).toMatch(/49.*LCP 2\.4s · CLS 0\.100.*No answer.*audited 2026-03-04/s);
+  expect(box.textContent).toMatch(/49.*LCP 2\.4s · CLS 0\.100.*No answer.*audited Mar 4/s);
   expect(box.querySelector('dd')?.className).toContain('red');
   const values = [10, 20, 40, 42, 45, 50, 48, 52];
   const log = values.map((mPerf) => ({ at: '', mPerf, dPerf: null }));

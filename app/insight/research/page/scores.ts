@@ -1,6 +1,5 @@
 // How the scores of a website are drawn, wherever they show.
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { scoresOf, type Audit, type AuditScores } from '#book/companies/shared/analysis.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { staleMs, type LatestAudit, type LighthouseRun } from '../shared/audit-runs.ts';
@@ -42,7 +41,7 @@ export function _lhBodyHtml(audit: Audit | null | undefined): Html | '' {
   if (!audit) return '';
   const { mobile, desktop, url = '', ranAt = '' } = audit;
   return html`<div class="score-columns">${column('Mobile', mobile)}${column('Desktop', desktop)}</div>
-    ${url && html`<p class="audit-foot muted sm"><span class="cut">${url}</span> · audited ${_cfDayOf(ranAt)}</p>`}`;
+    ${url && html`<p class="audit-foot muted sm"><span class="cut">${url}</span> · audited ${nearDay(ranAt)}</p>`}`;
 }
 
 const mostRuns = 6;

@@ -7,7 +7,6 @@ import { DEAL_SUMMARY_FIELDS, type DealSummary } from '#book/deals/shared/summar
 import { extractSummary } from '#book/deals/shared/rating-routes.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { wholeAmount } from '#book/records/shared/field-format.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type Weights } from '../shared/forecast.ts';
 import { _tsRosterMatch, isMetric, valueOf, type Metric, type TeamMember } from '../shared/reps.ts';
@@ -240,7 +239,7 @@ export function qbrPage(rows: readonly QbrRow[], { deals, amount, weighted }: Qb
   };
   const heads = Object.entries(printed).map(([head, share]) => `<th style="width:${share}%">${head}</th>`);
   const title = `QBR ${rep || 'open deals'}`;
-  const figures = `${deals} open · ${fullMoney(Math.round(amount))} · ${fullMoney(Math.round(weighted))} weighted · ${localDay(new Date(now))}`;
+  const figures = `${deals} open · ${fullMoney(Math.round(amount))} · ${fullMoney(Math.round(weighted))} weighted · ${new Date(now).toLocaleDateString('en-US', { dateStyle: 'medium' })}`;
   return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${xmlText(title)}</title><style>
 @page{size:A4 landscape;margin:12mm}body{font:11px system-ui,sans-serif;color:#111}h1{font-size:18px;margin:0}p{margin:4px 0 12px;color:#555}
 table{width:100%;table-layout:fixed;border-collapse:collapse;overflow-wrap:anywhere}th,td{padding:4px 8px 4px 0;border-bottom:1px solid #ddd;text-align:left;vertical-align:top}tr{break-inside:avoid}thead{display:table-header-group}

@@ -1,5 +1,6 @@
 // Sends a published zone to its readers, each with their own link.
 import { z } from 'zod';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
@@ -10,7 +11,6 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
 import type { SystemMail } from '#outreach/tracking/shared/hosted.ts';
@@ -161,7 +161,7 @@ export const answerInvites: Answered[] = [
       const email = plainAddress(readerOf(zone, ref)?.email);
       const at = app.store.get('prospect_room', id)?.inviteLog?.[ref]?.at;
       if (at && !resend) {
-        result.skipped.push({ ref, email, reason: `already invited on ${_cfDayOf(at)}` });
+        result.skipped.push({ ref, email, reason: `already invited on ${nearDay(at)}` });
         continue;
       }
       const missed = await invite(app, zone, ref, roundTo(wanted, mailing));

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
@@ -41,7 +42,7 @@ function website({ lighthouse: { hasData, mobile, desktop, ranAt } }: StoredAnal
   if (!url && !hasData) return '';
   const audit =
     url && button({ label: hasData ? 'Audit again' : 'Audit', small: true, press: call('_analysisAudit', companyId, url, element) });
-  const day = ranAt && html`<span class="muted sm">Audited ${_cfDayOf(ranAt)}</span>`;
+  const day = ranAt && html`<span class="muted sm">Audited ${nearDay(ranAt)}</span>`;
   const scores = hasData ? on._lhBodyHtml({ mobile, desktop }) : empty({ text: 'The website has not been audited yet.' });
   return html`${sectionHead({ title: 'Website', actions: html`${day}${audit}` })}${scores}`;
 }

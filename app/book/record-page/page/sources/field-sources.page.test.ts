@@ -5,7 +5,7 @@ import { loadFieldSources, markFieldSources } from './field-sources.ts';
 const { answers, asked } = serve({
   '/api/field-source': {
     ok: true,
-    types: { boat: { hullNumber: { label: 'Pipeline CRM', at: '2026-03-01T10:00' }, crew: { label: 'A list' } } },
+    types: { boat: { hullNumber: { label: 'Pipeline CRM', at: '2020-03-01T10:00' }, crew: { label: 'A list' } } },
   },
 });
 
@@ -25,7 +25,7 @@ test('labels of fields that came from elsewhere say so', async () => {
     [...page.querySelectorAll('[data-flabel]')].map((label) =>
       [...label.querySelectorAll('[title]')].map((mark) => mark.getAttribute('title')),
     ),
-  ).toEqual([['From A list'], [], ['From Pipeline CRM, since 2026-03-01'], []]);
+  ).toEqual([['From A list'], [], ['From Pipeline CRM, since Mar 1, 2020'], []]);
 });
 
 test('what can’t be read leaves what is known, and is not asked for again at once', async () => {

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { fieldSource, type FieldSource, type FieldSources } from '#book/records/shared/column-routes.ts';
 import { _edtHumanize } from '../fields/humanize.ts';
 
@@ -24,7 +24,7 @@ export function loadFieldSources(again = false): Promise<void> {
 }
 
 function mark({ label, at }: FieldSource): Html {
-  const words = `From ${label}${at ? `, since ${_cfDayOf(at)}` : ''}`;
+  const words = `From ${label}${at ? `, since ${nearDay(at)}` : ''}`;
   return html`<span${attributes({ class: 'from', role: 'img', title: words, 'aria-label': words })}>${icon('import', 'xs')}</span>`;
 }
 

@@ -1,5 +1,6 @@
 /** What is done with the people and deals that the brief lists: one by one, or a selection at once. */
 import { ask } from '#core/page/ask.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -10,7 +11,6 @@ import { showToast, tellWhile } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { findExecutives } from '#book/contacts/shared/found-people.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -217,7 +217,7 @@ export async function _briefSnoozeSet(section: string, id: string, days: number)
   if (!answer.ok) return failed('Snooze failed', answer.error);
   _briefPurgeEverywhere(id);
   _briefRepaintLive();
-  const said = { kind: 'success', title: 'Snoozed', msg: `Back on ${_cfDayOf(answer.until)}` } as const;
+  const said = { kind: 'success', title: 'Snoozed', msg: `Back on ${nearDay(answer.until)}` } as const;
   offerUndo(said, async () => {
     const woken = await ask(briefSnooze, { section, id, days: 0 });
     if (!woken.ok) return failed('Could not bring it back', woken.error);
