@@ -25,7 +25,7 @@ test('a queued mail leaves once, at its time, and can be taken back until then',
     items: [{ status: 'cancelled' }, { status: 'cancelled' }],
   });
   // A request that was held up comes after its withdrawal.
-  expect(await queue('never')).toMatchObject({ ok: false, error: 'This mail was withdrawn.' });
+  expect(await queue('never')).toMatchObject({ ok: false, error: 'This email was withdrawn.' });
 
   await Promise.all([sendQueued(cloud), sendQueued(cloud)]);
   expect(smtp.deliveries).toHaveLength(1);

@@ -10,7 +10,7 @@ const everyMs = 10_000;
 const againMs = 10 * 60_000;
 const dayMs = 86_400_000;
 const keptMs = 60 * dayMs;
-const cutShort = 'The service was stopped just as this mail was leaving. It has probably arrived, so it is not sent again.';
+const cutShort = 'The service was stopped just as this email was leaving. It has probably arrived, so it is not sent again.';
 
 interface Row extends Caller {
   id: string;
@@ -67,7 +67,7 @@ function fateOf(cloud: Cloud, caller: Caller, id: string): QueueFate {
 }
 
 function cancel({ db, now }: Cloud, { email, installId }: Caller, id: string, isFinal: boolean): void {
-  const why = isFinal ? 'This mail was withdrawn.' : null;
+  const why = isFinal ? 'This email was withdrawn.' : null;
   db.prepare("UPDATE queued_mails SET status = 'cancelled', mail = '', error = ? WHERE email = ? AND id = ? AND status = 'waiting'").run(
     why,
     email,
@@ -121,7 +121,7 @@ async function sendNow(given: unknown, cloud: Cloud, caller: Caller): Promise<Qu
   if (status === 'sent') return { ok: true, ...sent };
   return {
     ok: false,
-    error: error ?? 'The relay is busy, and sends this mail a little later.',
+    error: error ?? 'The relay is busy, and sends this email a little later.',
     ...(status === 'waiting' && { waits: true }),
   };
 }

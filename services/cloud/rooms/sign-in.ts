@@ -25,7 +25,7 @@ async function sendCode({ email, name }: { email: string; name: string }, cloud:
     await mailReader(cloud, room, {
       to: email,
       subject: `Your code for ${titleOf(payloadOf(cloud, room))}`,
-      text: `Your sign-in code is ${code}.\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this mail.`,
+      text: `Your sign-in code is ${code}.\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this email.`,
     });
   } catch (error) {
     cloud.db.prepare('DELETE FROM room_sent_codes WHERE room = ? AND codeHash = ?').run(room.token, codeHash);

@@ -87,8 +87,8 @@ function report({ db, now }: Cloud, id: string, told: Omit<RelayReport, 'to'>): 
 async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
   const { kind, subject, html, text, fromName, fromEmail, attachments, files, headers } = sent;
   const [recipient, ...others] = _emailHeaderAddrs(sent.to);
-  if (!recipient || others.length) throw new Refusal(400, 'The relay sends each mail to one address.');
-  if (!subject || !(html || text).trim()) throw new Refusal(400, 'A mail needs a subject and a text.');
+  if (!recipient || others.length) throw new Refusal(400, 'The relay sends each email to one address.');
+  if (!subject || !(html || text).trim()) throw new Refusal(400, 'An email needs a subject and a text.');
   const [to, returnTo] = [recipient.email, cloud.setting('MAIL_RETURN')];
   const replyTo = _emailHeaderAddrs(sent.replyTo || fromEmail || caller.email).map(({ email }) => email);
   const id = (sent.once ? hashOf(`${caller.email} ${sent.once}`) : randomBytes(12).toString('hex')).slice(0, 24);
@@ -125,7 +125,7 @@ async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller)
     if (command !== 'RCPT TO' || responseCode < 500) {
       cloud.db.prepare('DELETE FROM system_mails WHERE id = ?').run(id);
       cloud.log(`[system-mail] not sent: ${reason}`);
-      throw new Refusal(502, 'The mail relay could not hand this mail on. Try again later.');
+      throw new Refusal(502, 'The mail relay could not hand this email on. Try again later.');
     }
     report(cloud, id, { status: String(responseCode), reason: response.replace(/^\d+[ -]/, ''), subject });
     throw new Refusal(422, `${to} was refused: ${response}`);

@@ -27,7 +27,7 @@ const builtIn: OnboardingMails = {
   welcome1: {
     subject: 'Welcome to zovira',
     heroTitle: 'Good to have you, {{firstName}}',
-    intro: 'Your address is verified. Everything you keep in zovira stays on your own computer; here is where to begin.',
+    intro: 'Your address is verified. What you keep in zovira stays on your own computer unless you share it; here is where to begin.',
     cta: { label: '', url: '' },
     blocks: [
       { title: 'Connect your mailbox', desc: 'Your mail appears beside the companies and people that it is about.', url: '' },
@@ -40,7 +40,11 @@ const builtIn: OnboardingMails = {
     intro: 'A few days in, these save the most time.',
     cta: { label: '', url: '' },
     blocks: [
-      { title: 'Say what you want done', desc: 'Type a name, a day or a change into the box on the first page.', url: '' },
+      {
+        title: 'Say what you want done',
+        desc: 'Press “Switch to Start” on the dashboard, then type a name, a day or a change into its box.',
+        url: '',
+      },
       { title: 'Share an account', desc: 'A colleague sees its people and notes, and keeps them in step.', url: '' },
     ],
     delayDays: 3,
@@ -48,9 +52,9 @@ const builtIn: OnboardingMails = {
   working3: {
     subject: 'Let zovira do the chasing',
     heroTitle: 'Now let it work for you',
-    intro: 'Sequences, automations and agents propose the next step, and nothing leaves without your yes.',
+    intro: 'Sequences write to people on the days that you set, and agents propose the next step for your yes.',
     cta: { label: '', url: '' },
-    blocks: [{ title: 'Reply to this mail', desc: 'We read every answer, and like to hear what is missing.', url: '' }],
+    blocks: [{ title: 'Reply to this email', desc: 'We read every answer, and like to hear what is missing.', url: '' }],
     delayDays: 7,
   },
 };

@@ -42,7 +42,7 @@ async function enroll({ email }: { email: string }, cloud: Cloud, { req }: Asked
     .prepare('INSERT OR REPLACE INTO transport_sent_codes VALUES (?, ?, ?, ?, ?, ?, ?)')
     .run(email, codeHash, expiresAt, issuedAt, attempts, asked + 1, askedSince);
   try {
-    const text = `Your zovira code is ${code}\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this mail.`;
+    const text = `Your zovira code is ${code}\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this email.`;
     await cloud.sendMail({ to: email, subject: 'Your zovira code', text });
     return { ok: true, sent: true };
   } catch (error) {
