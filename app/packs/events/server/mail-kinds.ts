@@ -10,7 +10,7 @@ export const kinds: Readonly<Record<string, MailKind>> = {
   invite: {
     tail: 'Invite',
     subject: (name) => `You’re invited: ${name}`,
-    words: (name) => `${hi}I would love to have you at ${name}. Seats are limited, so please let me know by the page below.`,
+    words: (name) => `${hi}I would love to have you at ${name}. Please let me know on the page below whether you can come.`,
     button: 'Save my seat',
     tells: true,
     walkIn: { words: (name) => `${hi}I would love to have you at ${name}. Come by any time while it is open.`, button: 'See its page' },
