@@ -6,13 +6,18 @@ import { lateHeader } from '#core/shared/late.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { callerMode } from '../caller-mark.ts';
 import { answer } from '../feature.ts';
-import { Reply } from '../reply.ts';
+import { Reply, storedJson } from '../reply.ts';
 import { startTestApp, type TestApp } from '../testing.ts';
 import { readBody } from './body.ts';
 
 const keep: Route<{ name: string; words: string }, { ok: true }> = route('POST', '/api/keep/:name');
 const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
 const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
+const torn: Route<object, unknown> = route('GET', '/api/torn');
+function* tornRows(): Iterable<string> {
+  yield '[';
+  throw Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+}
 const upload: Route<{ name: string }, { ok: true; text: string }> = route('POST', '/api/upload');
 const think: Route<object, { ok: true }> = route('GET', '/api/think');
 const ponders: Route<{ fails: boolean }, { ok: true }> = route('POST', '/api/ponder');
@@ -56,6 +61,8 @@ beforeAll(async () => {
           if (fails) throw new Error('no idea');
           return { ok: true };
         }),
+        // The rows of a long list are read while it is sent.
+        answer(torn, {}, () => storedJson(tornRows())),
         answer(breaks, {}, () => {
           throw new Error('the shelf is empty');
         }),
@@ -146,6 +153,12 @@ test('a failure inside a route tells its message and keeps its stack', async () 
   const answered = await app.request('/api/breaks');
   expect([answered.status, await answered.json()]).toEqual([500, { ok: false, error: 'the shelf is empty' }]);
   expect(app.lines.some((line) => line.includes('server.test.ts'))).toBe(true);
+});
+
+test('a list that can’t be read from the start is refused in words', async () => {
+  const answered = await app.request('/api/torn');
+  const error = expect.stringContaining('This could not be read because the file that holds your data is damaged');
+  expect([answered.status, await answered.json()]).toEqual([500, { ok: false, error }]);
 });
 
 test('while the App Lock is engaged only what is marked for it answers', async () => {

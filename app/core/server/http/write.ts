@@ -12,15 +12,15 @@ export function write(res: ServerResponse, said: unknown): void | Promise<void> 
   if (!(said instanceof Reply)) return writeJson(res, said);
   const { status, headers, body } = said;
   if (typeof body === 'string' || body instanceof Uint8Array) return writeText(res, status, headers, body);
+  if (!(body instanceof Readable)) return writePieces(res, status, headers, body);
   res.writeHead(status, headers);
-  return body instanceof Readable ? pipeline(body, res) : writePieces(res, body);
+  return pipeline(body, res);
 }
 
 function writeJson(res: ServerResponse, said: unknown): void | Promise<void> {
   const headers = { 'content-type': 'application/json' };
   if (!isLong(said)) return writeText(res, 200, headers, JSON.stringify(said));
-  res.writeHead(200, headers);
-  return writePieces(res, jsonPieces(said));
+  return writePieces(res, 200, headers, jsonPieces(said));
 }
 
 /** About as many values are written in a tenth of a millisecond. */
@@ -70,22 +70,27 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
   else res.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
 }
 
-function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
-  return beforeOthers(() => writeEach(res, pieces));
+type Pieces = Iterable<string | Uint8Array>;
+
+/** The head waits for the first of them: what fails before that, such as a damaged table, is still refused in words. */
+function writePieces(res: ServerResponse, status: number, headers: Record<string, string>, pieces: Pieces): Promise<void> {
+  return beforeOthers(() => writeEach(res, () => res.writeHead(status, headers), pieces));
 }
 
-async function writeEach(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
+async function writeEach(res: ServerResponse, begin: () => unknown, pieces: Pieces): Promise<void> {
   for (const chunk of gather(pieces)) {
+    if (!res.headersSent) begin();
     if (!res.write(chunk)) await drained(res);
     if (res.destroyed) return;
     // A socket that takes everything drains at once, without giving others their turn.
     await pause();
   }
+  if (!res.headersSent) begin();
   res.end();
 }
 
 /** Short texts joined into chunks worth sending, as far as the time allows; bytes as they come. */
-function* gather(pieces: Iterable<string | Uint8Array>): Iterable<string | Uint8Array> {
+function* gather(pieces: Pieces): Pieces {
   let gathered = '';
   for (const piece of pieces) {
     if (typeof piece === 'string') {
