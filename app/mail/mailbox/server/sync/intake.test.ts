@@ -25,6 +25,21 @@ test('a mail that was emptied for an erased person stays empty when its mailbox 
   expect(app.store.get('email', mail!.id)).not.toHaveProperty('body');
 });
 
+test('features hear once of a mail that was stored as the line broke over its files', async () => {
+  const heard: string[] = [];
+  const app = await startTestApp([...features, { mail: { onInbound: ({ subject = '' }) => heard.push(subject) } }]);
+  onTestFinished(() => app.close());
+  const raw = ['Message-ID: <1@acme.com>', 'From: ann@acme.com', 'To: me@seller.com', 'Subject: Please stop', '', 'Stop'].join('\r\n');
+  const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+  const large = [{ index: 0, read: () => Promise.reject(new Error('the line broke')) }];
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  const arrival: Arrival = { message, direction: 'in', handle: { imapUid: '1' }, ...given };
+  await expect(makeIntake(app, {}).take({ ...arrival, message: { ...message, large } })).rejects.toThrow('the line broke');
+  expect([app.store.count('email'), heard]).toEqual([1, []]);
+  for (let time = 0; time < 2; time += 1) await makeIntake(app, {}).take(arrival);
+  expect(heard).toEqual(['Please stop']);
+});
+
 test('a mail to oneself is received once the inbox gives it, and sent where others got it, whichever copy comes first', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -61,6 +61,7 @@ export function makeIntake(app: App, config: Config): Intake {
   // Read when the first message comes: most syncs bring none.
   let ids: Promise<LargeMap<string>> | undefined;
 
+  const unheard = openUnheard(store);
   const accountOfSender = senderAccounts(store, config.inboxAutoProvision === true);
 
   /** Some firms' programs mark as bulk whatever their people send. */
@@ -144,15 +145,36 @@ export function makeIntake(app: App, config: Config): Intake {
       const mail = storedMail(arrival, own);
       mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
+      const isNews = mail.dir === 'in' && (!stored || unheard.has(mail.id));
+      if (isNews) unheard.note(mail.id);
       const taken = stored ? await refresh(app, stored, mail, arrival, folder) : await add(mail, folder);
       if (taken === 'added' && mail.dir === 'out') await dropSavedCopy(app, mail);
       count(taken, mail);
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
-      const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
+      const received = isNews && taken !== 'skipped' && store.get('email', mail.id);
       if (received) await tellFeatures(app, (hooks) => hooks.onInbound?.(received, app));
+      if (isNews) unheard.heard(mail.id);
       if (received && store.findLiteIds('email', ['isBounce'], [mail.id])[0]?.isBounce) counts.bounces += 1;
       return taken === 'skipped' && !stored ? mail.addr : undefined;
     },
+  };
+}
+
+interface Unheard {
+  note(id: string): void;
+  has(id: string): boolean;
+  heard(id: string): void;
+}
+/**
+ * The mail that the features have not heard of yet. Where the app ends, or the line breaks as its files come, it is stored by then:
+ * taken again, it still stops the follow-ups to whoever has answered.
+ */
+function openUnheard({ rawExec, rawRun, rawAll }: App['store']): Unheard {
+  rawExec('CREATE TABLE IF NOT EXISTS _mail_unheard (id TEXT PRIMARY KEY) WITHOUT ROWID');
+  return {
+    note: (id) => void rawRun('INSERT OR IGNORE INTO _mail_unheard VALUES (?)', [id]),
+    has: (id) => rawAll('SELECT 1 FROM _mail_unheard WHERE id = ?', [id]).length > 0,
+    heard: (id) => void rawRun('DELETE FROM _mail_unheard WHERE id = ?', [id]),
   };
 }
 
