@@ -28,7 +28,7 @@ function beat(): void {
 /** What is raised while the computer wakes, or because the local server is away, is no fault. */
 export function _zvErrQuiet(_where: string, msg: string, _stack: string): boolean {
   beat();
-  return Date.now() - clock.wokeAt < wakingMs || /failed to fetch|networkerror|zovira does not answer/i.test(msg);
+  return Date.now() - clock.wokeAt < wakingMs || /failed to fetch|networkerror|unable to preload|zovira does not answer/i.test(msg);
 }
 
 /** One fault that comes with other numbers each time is one. */

@@ -8,7 +8,8 @@ await import('./second-half.ts');
 
 test('a fault is offered once, a broken picture or a server that is away never; a failed report can be sent again', async () => {
   document.body.appendChild(new Image()).dispatchEvent(new Event('error'));
-  for (const message of ['Row 1 is broken', 'Row 22 is broken', 'Failed to fetch', ' ']) on._zvErrOffer('uncaught', message);
+  for (const message of ['Row 1 is broken', 'Row 22 is broken', 'Failed to fetch', 'Unable to preload CSS for /a.css', ' '])
+    on._zvErrOffer('uncaught', message);
   expect(on._ZV_ERR.items.map(({ msg }) => msg)).toEqual(['Row 1 is broken']);
   await on._zvErrSend(0);
   served.answers['/api/support/ticket'] = { ok: true, emailed: false };
