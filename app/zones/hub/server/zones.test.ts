@@ -1,8 +1,14 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { startTestApp } from '#core/server/testing.ts';
+import type { ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import type { Act } from '../shared/acts.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import { zoneList } from '../shared/zone.ts';
+import { zoneActivity } from './door.ts';
 
 test('a zone tells what waits in it since its owner last looked; one that was taken down is not published', async () => {
   const app = await startTestApp(features);
@@ -37,4 +43,26 @@ test('a zone tells what waits in it since its owner last looked; one that was ta
     newCount: 2,
     items: [{ kind: 'view' }, { text: 'How long?', isNew: true, answered: false, roomName: 'Sea' }, { answered: true }, { isNew: false }],
   });
+});
+
+test('what a reader sent is filed also where the app ended between storing and filing it', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-zone-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  const heard: string[] = [];
+  const hears = (work: (kind: string) => unknown): ServerFeature => ({
+    zones: { onActs: ({ added }) => work(added.map(({ kind }) => kind).join()) },
+  });
+  const take = (app: TestApp, items: Act[]): Promise<unknown> => app.use(zoneActivity)._roomMergeItems({}, { id: 'z' }, { items });
+
+  const ending = Promise.withResolvers<void>();
+  const first = await startTestApp([hears(() => (ending.resolve(), new Promise(() => {}))), ...features], { dataDir });
+  await first.store.put('prospect_room', { id: 'z', entityType: 'company', entityId: 'Comp-1', roomToken: 't' });
+  void take(first, [{ kind: 'question', at: '2026-03-02T09:00:00Z', text: 'How soon?' }]);
+  await ending.promise;
+  await first.close();
+
+  const next = await startTestApp([hears((kinds) => heard.push(kinds)), ...features], { dataDir });
+  for (let time = 0; time < 2; time += 1) await take(next, []);
+  expect(heard).toEqual(['question']);
+  await next.close();
 });

@@ -47,6 +47,17 @@ export function makeZoneActivity(app: App): ZoneActivity {
   let pullCount = 0;
   let sweeping: Promise<void> | undefined;
 
+  // The app may end after acts were stored and before the features have filed what they ask for.
+  store.rawExec('CREATE TABLE IF NOT EXISTS _zone_unheard (zone TEXT, at TEXT, PRIMARY KEY (zone, at)) WITHOUT ROWID');
+  const unheard = Map.groupBy(store.rawAll<{ zone: string; at: string }>('SELECT zone, at FROM _zone_unheard'), ({ zone }) => zone);
+  /** The acts of a zone that were left so. They are no news: whoever was told of them is not told again. */
+  function takeLeft({ id, activity = [] }: Zone): Act[] {
+    const times = new Set(unheard.get(id)?.map(({ at }) => at));
+    unheard.delete(id);
+    return times.size ? activity.filter((act) => act && times.has(act.at)) : [];
+  }
+  const timesOf = (acts: readonly Act[]): string => JSON.stringify(acts.map(({ at }) => at));
+
   async function fetchSince(config: Config, room: string, since: string): Promise<Pulled> {
     const pulled = await app
       .use(rooms)
@@ -75,6 +86,8 @@ export function makeZoneActivity(app: App): ZoneActivity {
     const added = (pulled.items ?? []).flatMap((act) =>
       known.has(keyOf(act)) || !known.add(keyOf(act)) ? [] : withHeirs(act, app.use(heirs), zone),
     );
+    const left = takeLeft(zone);
+    if (added.length) store.rawRun('INSERT OR IGNORE INTO _zone_unheard SELECT ?, value FROM json_each(?)', [id, timesOf(added)]);
     const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
     const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);
     // What came another way counts as no pull: the first one asks for all that readers did until then.
@@ -87,7 +100,12 @@ export function makeZoneActivity(app: App): ZoneActivity {
     };
     const me = app.use(zoneDesk).me();
     const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
-    return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
+    return {
+      zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone,
+      added: [...left, ...added],
+      news,
+      fileTask,
+    };
   }
 
   const broughtBack = new Map<string, number>();
@@ -134,6 +152,8 @@ export function makeZoneActivity(app: App): ZoneActivity {
         app.log(`[zones] what came in ${id} was not followed up: ${reasonOf(error)}`);
       }
     }
+    if (arrival.added.length)
+      store.rawRun('DELETE FROM _zone_unheard WHERE zone = ? AND at IN (SELECT value FROM json_each(?))', [id, timesOf(arrival.added)]);
     return { ok: true, added: arrival.added, activity: arrival.zone.activity ?? [] };
   }
 
