@@ -8,7 +8,7 @@ import type { Guest, ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
 import { Refusal, refuse, Reply, type Asked } from '../reply.ts';
-import { reasonOf, troubleOf } from '../trouble.ts';
+import { isDamage, reasonOf, troubleOf } from '../trouble.ts';
 import { readObject, refusalOfDepth } from './body.ts';
 import type { Guard } from './guard.ts';
 import type { LateAnswers } from './late.ts';
@@ -82,7 +82,8 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     const refusalOf = (error: unknown): Reply => {
       if (error instanceof Refusal) return refuse(409, error.message, error.more);
       app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
-      return refusalOfDepth(error) ?? refuse(500, (isRead && troubleOf(error, 'This could not be read')) || reasonOf(error));
+      const unread = isRead && isDamage(error) && troubleOf(error, 'This could not be read');
+      return refusalOfDepth(error) ?? refuse(500, unread || reasonOf(error));
     };
     const fail = (error: unknown): void => {
       if (res.destroyed) return;
