@@ -1,3 +1,4 @@
+import { workedMs } from '#core/shared/testing.ts';
 import { expect, test } from 'vitest';
 import { _sanitizeHtmlAllow, decodeEntities, safeStyle } from './html-sanitize.ts';
 
@@ -126,4 +127,13 @@ test('the button of a newsletter keeps the colours that stand in its style sheet
   expect(clean('<div class="more">Hidden</div><p class="MsoNormal">Dear Ann</p><b class="bad" style="color:red">!</b>')).toBe(
     '<div style="display: none;">Hidden</div><p>Dear Ann</p><b style="color:red">!</b>',
   );
+});
+
+test('a mail of nothing but tags within tags is cleaned at once, and one of many paragraphs keeps them all', () => {
+  const before = workedMs();
+  for (const tags of ['<ul><li>', '<table><tr><td>', '<div><p>'])
+    expect(_sanitizeHtmlAllow(`${tags.repeat(40_000)}Hello`)).toContain('Hello');
+  expect(workedMs() - before).toBeLessThan(2500);
+  const rows = '<tr><td>1<td>2'.repeat(5000);
+  expect(_sanitizeHtmlAllow(`<table>${rows}</table>`).match(/<td>/g)).toHaveLength(10_000);
 });

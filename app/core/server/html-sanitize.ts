@@ -2,6 +2,7 @@ import sanitizeHtml from 'sanitize-html';
 import { onlyFilled } from '#core/shared/only-filled.ts';
 import { _feedUrlOk, parseAddress } from './outbound/address.ts';
 import { sheetLooks } from './sheet-looks.ts';
+import { withoutDepths } from './without-depths.ts';
 
 const tags = [
   'a',
@@ -99,7 +100,8 @@ const longestSheet = 50_000;
 const deepest = 500;
 
 /** Mail bodies and other HTML from outside, rebuilt from listed tags and attributes so that it may stand inside the app's own page. */
-export function _sanitizeHtmlAllow(html: string): string {
+export function _sanitizeHtmlAllow(written: string): string {
+  const html = withoutDepths(written);
   const lineStyle = tightSheet.test(html.slice(0, longestSheet)) ? 'margin:0;' : '';
   const looks = sheetLooks(html);
   return sanitizeHtml(html, {

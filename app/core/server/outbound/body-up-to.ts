@@ -1,4 +1,5 @@
 import { decodeText } from '../csv.ts';
+import { withoutDepths } from '../without-depths.ts';
 
 /** The bytes of an answer, no more than `most` of them: what is longer is cut off, and the sender is not heard any further. */
 export async function bodyUpTo({ body }: Response, most: number): Promise<Buffer> {
@@ -11,8 +12,13 @@ export async function bodyUpTo({ body }: Response, most: number): Promise<Buffer
   return Buffer.concat(pieces).subarray(0, most);
 }
 
-/** Bytes by the charset that the content type names, else the page or the feed itself. */
+/** A page or a feed as text that any parser may be given. */
 export function decodePage(bytes: Buffer, contentType: string): string {
+  return withoutDepths(decoded(bytes, contentType));
+}
+
+/** By the charset that the content type names, else the page or the feed itself. */
+function decoded(bytes: Buffer, contentType: string): string {
   const named = /(?:charset|<\?xml[^>]*\sencoding)\s*=\s*["']?([\w-]+)/i;
   const charset = named.exec(contentType)?.[1] ?? named.exec(bytes.toString('latin1', 0, 2000))?.[1];
   try {

@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2';
+import { withoutDepths } from '#core/server/without-depths.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
@@ -41,7 +42,7 @@ export function linksOf(html: string): MessageLink[] {
       if (name === 'a') open = undefined;
       write(' ');
     },
-  }).end(html);
+  }).end(withoutDepths(html));
   const known = new Set(anchors.flatMap(({ href }) => [href, unwrap(href)]));
   const written = (outside.match(everyWebLink) ?? []).map((link) => link.replace(/(?<![.,;:!])[.,;:!]+$/, ''));
   const bare = written.filter((href) => !known.has(href) && !href.endsWith('…')).map((href) => ({ href, label: '' }));
