@@ -81,7 +81,7 @@ test('whoever moves to another organization takes along what they made, and noth
       await vi.waitFor(async () => {
         await exchange(ann, ben);
         expect(ben.store.count('company')).toBe(2);
-      }, 10_000);
+      });
       await ben.store.put('contact', { id: 'Contact-ben', name: 'Dee', companyId: 'Comp-ann' });
       await ben.store.put('note', { id: 'Note-ben', content: 'They pay 30% more', companyId: 'Comp-ann', contactId: 'Contact-ben' });
       await notedDown();
@@ -93,7 +93,7 @@ test('whoever moves to another organization takes along what they made, and noth
   await vi.waitFor(async () => {
     await exchange(ben, cleo);
     expect([ben.store.count('rec_outbox'), cleo.store.count('company')]).toEqual([0, 1]);
-  }, 10_000);
+  });
   const reached = (['company', 'contact', 'note'] as const).flatMap((type) => cleo.store.getAll(type).map(({ id }) => id));
   expect(reached).toEqual(['Comp-ben']);
   expect(ben.store.count('note')).toBe(1);

@@ -148,7 +148,7 @@ test('a computer that somebody adds later has what they wrote about no record, a
       [['Comp-1'], 1],
       [['Comp-1'], 0],
     ]);
-  }, 10_000);
+  });
 });
 
 /** The first of two founds an organization; what this gives lets the second in, each time it is called. */
@@ -176,7 +176,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
   await vi.waitFor(async () => {
     await exchange(ben, ann);
     expect([ann, ben].map((app) => namesAt(app).length)).toEqual([3, 3]);
-  }, 10_000);
+  });
   for (const act of ['link', 'unlink'] as const) {
     await ben.store[act]('kept', 'Dee');
     await exchange(ben, ann);
@@ -200,7 +200,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
         ['kept', 'Oslo'],
       ]);
     expect(ann.store.getLinked('kept')).toEqual(['Dee']);
-  }, 10_000);
+  });
   expect(await ben.api(syncStatus, {})).toMatchObject({ purged: null });
 });
 
@@ -220,7 +220,7 @@ test.each(['out of the organization', 'sharing nothing'])(
             people: store.getAll('contact').map(({ id }) => id),
             onDeal: store.getLinked('Opp-ben'),
           }).toEqual(expected);
-      }, 10_000);
+      });
     await ann.store.put('company', { id: 'Comp-ann', companyName: 'Quarry' });
     await exchange(ann, ben);
     for (const text of ['gone', 'old', 'same'])
@@ -800,7 +800,7 @@ test('of a buyer or seller who is kept to oneself colleagues read nothing, thoug
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect(known()).toHaveLength(8);
-  }, 5000);
+  });
 });
 
 test('the page of a seller that a colleague published is not published a second time, until it is down or that colleague has left', async () => {

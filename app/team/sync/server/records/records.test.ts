@@ -449,7 +449,7 @@ test('who joins later finds nothing that was given to fewer people before, and t
   await vi.waitFor(async () => {
     await exchange(a, late);
     expect(has(late)).toEqual([...all, 'Comp-late', 'Comp-new'].toSorted());
-  }, 5000);
+  });
 });
 
 test('who shares nothing by default gives the team the accounts that they tick, with their people, and no others', async () => {
@@ -462,7 +462,7 @@ test('who shares nothing by default gives the team the accounts that they tick, 
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect(b.store.get('contact', 'Contact-1')).toMatchObject({ name: 'Dee' });
-  }, 5000);
+  });
   expect(b.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-1']);
 });
 
@@ -634,7 +634,7 @@ test('what was written on an account while a colleague deleted that stands alike
   await vi.waitFor(async () => {
     await exchange(...installs);
     expect(installs.map(found)).toEqual(installs.map(() => ['Deal', 'Note back', 'Note gone', 'back', 'other']));
-  }, 5000);
+  });
 });
 
 test('what was written of a talk while a colleague filed it on another account is read by that one, too', async () => {
@@ -954,14 +954,14 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect(b.store.get('company', 'Comp-0')?.companyName).toBe('Early Bird');
-  }, 10_000);
+  });
 
   await a.saveConfig({ recSync: { orgShare: 'org' } });
   await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect(b.store.get('company', 'Comp-2')?.companyName).toBe('Quill');
-  }, 10_000);
+  });
   await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
   await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
   await exchange(a, b);
@@ -984,7 +984,7 @@ test('what the user deletes while they share nothing goes from colleagues once t
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect([b.store.getAll('company').map(({ id }) => id), b.store.count('contact')]).toEqual([['kept'], 0]);
-  }, 5000);
+  });
 });
 
 test('what is deleted while its type stays here goes from colleagues once the type is sent again', async () => {
@@ -1004,7 +1004,7 @@ test('what is deleted while its type stays here goes from colleagues once the ty
   await vi.waitFor(async () => {
     await exchange(a, b);
     expect([a, b].map(({ store }) => store.getAll('contact').map(({ id }) => id))).toEqual([['Eve'], ['Eve']]);
-  }, 5000);
+  });
 });
 
 test('what comes while the user stops taking records in is there once they take them in again', async () => {
@@ -1025,7 +1025,7 @@ test('what comes while the user stops taking records in is there once they take 
   await vi.waitFor(async () => {
     await exchange(b);
     expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
-  }, 5000);
+  });
 });
 
 test('what somebody wrote while they managed the organization reaches the team once they take part in it again', async () => {
