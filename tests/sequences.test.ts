@@ -29,7 +29,7 @@ test('a sequence is made and people are enrolled; killed at any moment of a send
   await page.getByText('di@marsvik.example').waitFor();
   await page.locator('#et-chk-all-contact').click();
   await button(page, 'Enroll').click();
-  await page.locator('#bulkEnrollSeq').selectOption({ label: 'Cold rooms (1 steps)' });
+  await page.locator('#bulkEnrollSeq').selectOption({ label: 'Cold rooms (1 step)' });
   await page.locator('#bulkEnrollGoBtn').click();
   await page.getByText('4 enrolled').waitFor();
   await button(page, 'Close').click();

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { findWhoWith, keepPrep, type PrepToKeep } from '../shared/meeting-prep.ts';
 
 const hour = 3_600_000;
@@ -33,7 +33,7 @@ test('a prep is kept as a note and a task on the record, and a note that was not
   const today = localDay(new Date());
   expect(await due(new Date(Date.now() + 2 * hour).toISOString())).toBe(today);
   expect(await due('soon')).toBe(today);
-  expect(await due(new Date(Date.now() + 7 * 24 * hour).toISOString())).toBe(localDay(new Date(Date.now() + 6 * 24 * hour)));
+  expect(await due(new Date(inDays(7)).toISOString())).toBe(localDay(new Date(inDays(6))));
   vi.stubEnv('TZ', 'America/Los_Angeles');
   onTestFinished(() => void vi.unstubAllEnvs());
   expect(await due('2099-03-20')).toBe('2099-03-19');

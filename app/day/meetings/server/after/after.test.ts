@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { inDays, localDay } from '#book/records/shared/calendar-day.ts';
 import { fails, scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { afterMeeting, followUp, heldMeetings, readMeeting } from '../../shared/after.ts';
 import { dueOf } from '../../shared/due-of.ts';
@@ -11,7 +11,7 @@ import { pricingLines } from './thanks.ts';
 
 const hour = 3_600_000;
 const ago = (hours: number): string => new Date(Date.now() - hours * hour).toISOString();
-const inDays = (days: number): string => localDay(new Date(Date.now() + days * 24 * hour));
+const dayIn = (days: number): string => localDay(new Date(inDays(days)));
 const wednesday = new Date(2026, 2, 4, 15).getTime();
 
 test.each([
@@ -179,7 +179,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
   if (!read.ok || !read.plan || !read.email) throw new Error('not read');
   expect(read).toMatchObject({ via: 'transcript', aiError: '', pricingLines: ['Sensors: $9,000'], plan: { recap: 'They want it.' } });
   expect(read.plan.ourSteps).toMatchObject([
-    { what: 'send the quote tomorrow', due: inDays(1) },
+    { what: 'send the quote tomorrow', due: dayIn(1) },
     { what: 'Book the site visit at 10:30', due: '' },
   ]);
   expect(read.email.subject).toBe('Thank you, and next steps — Harlow & Co');
@@ -189,7 +189,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
 
   const tasks = [
     { subject: ' ' },
-    ...Array.from({ length: 12 }, (_, at) => ({ subject: `Task ${at}`, due: at ? inDays(5) : 'next Friday' })),
+    ...Array.from({ length: 12 }, (_, at) => ({ subject: `Task ${at}`, due: at ? dayIn(5) : 'next Friday' })),
   ];
   const updates = { stage: 'negotiation', amount: '12k', owner: 'nobody' };
   const done = await app.api(followUp, { activityId: 'a', tasks, opp: { oppId: 'deal', updates }, email: true });
@@ -198,7 +198,7 @@ test('without an AI the transcript gives the tasks with their days and the thank
   // The mail is opened after that, and names the new price.
   expect(await app.api(afterMeeting, { activityId: 'a', oppId: 'deal' })).toMatchObject({ pricingLines: ['Sensors: $12,000'] });
   const made = app.store.getAll('activity').filter(({ source }) => source === 'after_meeting');
-  expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, inDays(1), inDays(5)]);
+  expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, dayIn(1), dayIn(5)]);
   expect(made[0]).toMatchObject({ companyId: 'harlow', contactId: 'dana', sourceMeetingId: 'a' });
   const onDeal = await app.api(activityList, { oppId: 'deal' });
   expect(onDeal.ok && onDeal.activities).toHaveLength(12);
@@ -216,7 +216,7 @@ test('without an AI and a transcript, the note on a meeting is shown, and its ta
   await app.store.put('note', { id: 'n1', activityId: 'a', text: 'They like it. Send the certificates tomorrow.' });
   expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
     noted: ['They like it. Send the certificates tomorrow.'],
-    plan: { recap: '', ourSteps: [], suggestions: [{ title: 'Send the certificates tomorrow', due: inDays(1) }] },
+    plan: { recap: '', ourSteps: [], suggestions: [{ title: 'Send the certificates tomorrow', due: dayIn(1) }] },
   });
 });
 
@@ -290,7 +290,7 @@ test('an AI’s plan has its gaps filled from the transcript, which stands in fo
   ai.say({ json: { recap: 'A good demo.', theirSteps: ['Ask legal'], email: { greeting: 'Hi Dana,', thanks: 'Thanks.' } } });
   expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
     via: 'ai',
-    plan: { recap: 'A good demo.', theirSteps: [{ what: 'Ask legal' }], ourSteps: [{ due: inDays(1) }, {}], pricing: { mentioned: true } },
+    plan: { recap: 'A good demo.', theirSteps: [{ what: 'Ask legal' }], ourSteps: [{ due: dayIn(1) }, {}], pricing: { mentioned: true } },
     email: { subject: 'Thank you, and next steps — Harlow & Co' },
   });
   expect(ai.asked.at(-1)?.prompt).toContain('What does it cost?');
