@@ -96,3 +96,18 @@ test('a name typed in a menu leads to it, as a letter leads to each that begins 
     menu.hidePopover();
   }
 });
+
+test('a menu in which nothing can be chosen yet tells why to whoever has it read aloud', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<button>Research</button>');
+  const button = document.querySelector('button')!;
+  button.focus();
+  const menu = openMenu(button, [
+    { label: 'Ask an AI — none is set up yet', disabled: true },
+    'line',
+    { label: 'Audit websites — no key yet', disabled: true },
+  ]);
+  expect(document.activeElement).toBe(menu);
+  expect(menu.getAttribute('aria-description')).toBe('Ask an AI — none is set up yet. Audit websites — no key yet');
+  await userEvent.keyboard('{Escape}');
+  expect(document.activeElement).toBe(button);
+});

@@ -80,9 +80,18 @@ function follow(menu: HTMLElement, key: string, typed: Typed): boolean {
   return next !== undefined;
 }
 
+/** Where nothing can be chosen yet, no item takes the focus: the menu has it and reads out why. */
+function tellAll(menu: HTMLElement): void {
+  const reasons = [...menu.querySelectorAll('button')].map(({ textContent }) => textContent.trim());
+  menu.setAttribute('aria-description', reasons.join('. '));
+  menu.tabIndex = -1;
+  menu.focus();
+}
+
 /** Opens a menu at an element or at the pointer. Arrows, Home, End and the letters of a name move; Enter runs. */
 export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below', id?: string): HTMLElement {
   const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, id, look: 'menu', side });
+  if (!menu.querySelector('button:not([disabled])')) tellAll(menu);
   const choose = (button: HTMLElement): void => {
     const entry = entries[Number(button.dataset['at'])];
     if (typeof entry !== 'object' || 'heading' in entry) return;
