@@ -1,5 +1,6 @@
 /** The state of the account in a few counts, which go with each question to a model. */
 import { ask } from '#core/page/ask.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -102,5 +103,5 @@ export async function _zvSigGo(spec: string): Promise<void> {
   await on.goPanel(page);
   if (!tab || page !== 'config') return;
   await on.switchConfigTab(tab);
-  (document.getElementById('autoWaitBox') ?? document.getElementById('engRules'))?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  (document.getElementById('autoWaitBox') ?? document.getElementById('engRules'))?.scrollIntoView({ behavior: gliding(), block: 'start' });
 }

@@ -1,6 +1,7 @@
 /** What waits for a yes, on the Automations page and in the chat dock alike. */
 import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
@@ -96,7 +97,7 @@ export function _autoApprovalList(waiting: readonly Approval[], draw: (one: Appr
 export async function _qvlOpenItem(id: string): Promise<void> {
   await on._qvlTab('waiting');
   const found = document.querySelector(`#qvlMount [data-pid="${plainId(id)}"]`);
-  found?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  found?.scrollIntoView({ behavior: gliding(), block: 'center' });
   const ring = { boxShadow: '0 0 0 2px var(--accent)' };
   found?.animate([ring, ring], 2400);
 }

@@ -1,4 +1,5 @@
 // The list of blocks as cards.
+import { gliding } from '#core/page/gliding.ts';
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton, placeNote, wayOf } from '#core/page/kit.ts';
@@ -142,7 +143,7 @@ export function _rbAdd(kind: string): void {
   menu?.hidePopover();
   // Who chose it there writes it next.
   if (menu) cardOf(id)?.querySelector<HTMLElement>('.rb-body input')?.focus({ preventScroll: true });
-  cardOf(id)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  cardOf(id)?.scrollIntoView({ behavior: gliding(), block: 'center' });
   const fill = editors.get(kind)?.added;
   if (fill) setTimeout(() => editBlock(id, fill), fillAfterMs);
 }

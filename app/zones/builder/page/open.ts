@@ -1,6 +1,7 @@
 // Opening a zone in the builder, publishing it, and taking it down.
 import { ask } from '#core/page/ask.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { on } from '#core/page/handlers.ts';
 import { keep } from '#core/page/kept.ts';
 import { goTo, revealPanel, shownPanel } from '#core/page/panels.ts';
@@ -123,7 +124,7 @@ export async function _roomBuilderToShares(): Promise<void> {
   flush();
   on._zvSharesTabNext('main');
   await on.goPanel('shared-accounts');
-  byId<HTMLElement>('saProspectRooms')?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  byId<HTMLElement>('saProspectRooms')?.scrollIntoView({ behavior: gliding(), block: 'start' });
 }
 
 /** Draws the zone as it stands now, unless the user has gone on to something else. */

@@ -1,5 +1,6 @@
 // The zone's own page, fed with what a publish would send. The payload holds every personal link, so it goes to that page's origin alone.
 import { ask } from '#core/page/ask.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, select, type Choice } from '#core/page/kit.ts';
@@ -199,7 +200,7 @@ export function _rbEditByTitle(title: string, ofBlock?: unknown): void {
   openEditor(id);
   on._rbRender();
   const card = cardOf(id);
-  card?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  card?.scrollIntoView({ behavior: gliding(), block: 'start' });
   card?.classList.add('rb-ringed');
   setTimeout(() => card?.classList.remove('rb-ringed'), ringMs);
 }

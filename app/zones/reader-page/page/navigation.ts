@@ -1,4 +1,5 @@
 // Going places: the sections of a customer zone are folds on one long page, those of a Work Zone are pages of their own.
+import { gliding } from '#core/page/gliding.ts';
 import { tabOf } from '#zones/hub/shared/tabs.ts';
 import { tabNamed } from '../shared/markdown.ts';
 import { beacon } from './base/beacons.ts';
@@ -14,7 +15,7 @@ const paneOf = (key: string): Element | null => document.querySelector(`[data-pa
 export function zrOpen(key: string, scroll: boolean = false): void {
   zone.open?.add(key);
   redraw();
-  if (scroll) paneOf(key)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  if (scroll) paneOf(key)?.scrollIntoView({ behavior: gliding(), block: 'start' });
 }
 
 export function zrToggle(key: string): void {
@@ -53,7 +54,7 @@ export function showLitTab(): void {
   shownInStrip = key;
   const strip = tab.parentElement!;
   if (strip.scrollWidth > strip.clientWidth)
-    strip.scrollTo({ left: tab.offsetLeft - (strip.clientWidth - tab.offsetWidth) / 2, behavior: 'smooth' });
+    strip.scrollTo({ left: tab.offsetLeft - (strip.clientWidth - tab.offsetWidth) / 2, behavior: gliding() });
 }
 
 function lightReached(): void {
@@ -103,7 +104,7 @@ export function reveal(target: Element, block: ScrollLogicalPosition): void {
   const key = target.closest('[data-pane]')?.getAttribute('data-pane');
   if (key) zrOpen(key);
   if (target instanceof HTMLDetailsElement) target.open = true;
-  target.scrollIntoView({ behavior: 'smooth', block });
+  target.scrollIntoView({ behavior: gliding(), block });
   target.animate({ outline: ['2px solid var(--accent)', '2px solid var(--accent)', '2px solid transparent'] }, 1800);
 }
 
@@ -128,7 +129,7 @@ export function wzShow(wanted: string = homeKey, scroll: boolean = false): void 
     // A sandboxed frame may not touch its address.
   }
   const bodyTop = Math.max(0, scrollY + (document.querySelector('.zp-body')?.getBoundingClientRect().top ?? 0) - 72);
-  if (scroll && scrollY > bodyTop) scrollTo({ top: bodyTop, behavior: 'smooth' });
+  if (scroll && scrollY > bodyTop) scrollTo({ top: bodyTop, behavior: gliding() });
   if (!reported.has(key)) beacon('tab', labelOf(key));
   reported.add(key);
 }

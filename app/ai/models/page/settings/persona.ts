@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, say, setValue, show, typed } from '#core/page/form-lines.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
@@ -136,7 +137,7 @@ export function _renderAiPrompts(): void {
 export function aiLibraryAdd(label = '', preset = ''): void {
   _aiLibraryEntries.push({ label, content: '', _preset: preset });
   _renderAiLibrary();
-  document.querySelector('#aiKnowledgeLibrary > :last-child')?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+  document.querySelector('#aiKnowledgeLibrary > :last-child')?.scrollIntoView({ behavior: gliding(), block: 'nearest' });
 }
 
 export function aiPromptAdd(): void {

@@ -1,3 +1,4 @@
+import { gliding } from '#core/page/gliding.ts';
 import { on } from '#core/page/handlers.ts';
 import { fillRows } from '#core/page/late-rows.ts';
 import { rowBy } from './cache.ts';
@@ -35,7 +36,7 @@ export function _zvNoteJumpTo(id: string): void {
   row.hidden = false;
   const head = row.querySelector<HTMLElement>('[aria-expanded]');
   if (head?.ariaExpanded === 'false') head.click();
-  row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' });
+  row.scrollIntoView({ block: 'center', behavior: gliding() });
   row.classList.add('jumped');
   setTimeout(() => row.classList.remove('jumped'), tintFor);
 }

@@ -1,3 +1,4 @@
+import { gliding } from '#core/page/gliding.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
@@ -75,6 +76,6 @@ export async function showActivity(zoneId: string, filter: string): Promise<void
 /** The same for whoever pressed a tile, and looks for what it brought. A list that is open stays open. */
 export async function _edZoneActShow(zoneId: string, filter: string): Promise<void> {
   await showActivity(zoneId, String(filter));
-  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+  const behavior = gliding();
   document.getElementById(`edZoneAct_${zoneId}`)?.scrollIntoView({ block: 'nearest', behavior });
 }

@@ -1,5 +1,6 @@
 /** Leads to one card of the open record, whichever of its pages it stands on. */
 import { partOf } from '#core/page/card-refresh.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { on } from '#core/page/handlers.ts';
 import { titleOf } from '../layout/labels.ts';
 import { openRecord } from '../page-state.ts';
@@ -21,7 +22,7 @@ export function showSection(section: string, why = ''): HTMLElement | undefined 
   const fold = card.querySelector<HTMLElement>('.fold[aria-expanded=false]');
   if (fold) on._cdcFoldToggle(fold);
   // Its head, since a long card is taller than the window.
-  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+  const behavior = gliding();
   card.querySelector('header')?.scrollIntoView({ block: 'center', behavior });
   return card;
 }

@@ -1,3 +1,4 @@
+import { gliding } from '#core/page/gliding.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 
@@ -29,5 +30,5 @@ export function _zvbJump(key: string): void {
   const body = document.getElementById('briefBody');
   const name = key.replace(/[^a-z]/gi, '');
   const part = body?.querySelector(`[data-zvbsec="${name}"]`) ?? (name === 'today' ? body?.querySelector('[data-zvb="side"]') : undefined);
-  part?.scrollIntoView({ behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth', block: 'start' });
+  part?.scrollIntoView({ behavior: gliding(), block: 'start' });
 }

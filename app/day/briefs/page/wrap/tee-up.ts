@@ -1,5 +1,6 @@
 /** The morning brief as other pages count it, and the way to one of its parts. */
 import { ask } from '#core/page/ask.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
@@ -76,7 +77,7 @@ export async function _zvTeeUp(given: string): Promise<void> {
   const part = partOf(kind);
   const [title, msg] = WORDS[kind]!;
   if (!part) return void showToast({ kind: 'info', title, msg });
-  part.scrollIntoView({ behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth', block: 'start' });
+  part.scrollIntoView({ behavior: gliding(), block: 'start' });
   part.animate(
     [
       { outline: '3px solid var(--accent)', borderRadius: '12px' },

@@ -1,4 +1,5 @@
 /** The five columns: how wide each is, what happens while a divider is dragged, and what tells that one is out of sight. */
+import { gliding } from '#core/page/gliding.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { followDrag } from '#core/page/follow-drag.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -158,8 +159,7 @@ export function _ddScrollHint(): void {
 
 function follow(this: HTMLElement): void {
   const place = row();
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  place?.scrollTo({ left: this.dataset['to'] === 'end' ? place.scrollWidth : 0, behavior: still ? 'auto' : 'smooth' });
+  place?.scrollTo({ left: this.dataset['to'] === 'end' ? place.scrollWidth : 0, behavior: gliding() });
   setTimeout(_ddScrollHint, 420);
 }
 

@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, empty, openDialog, row, select } from '#core/page/kit.ts';
@@ -101,7 +102,7 @@ function showOnly(layers: readonly string[]): void {
 
 function showGrid(): void {
   void on._geoMapRender();
-  setTimeout(() => document.getElementById('geoGrid')?.scrollIntoView({ behavior: 'smooth', block: 'start' }), 60);
+  setTimeout(() => document.getElementById('geoGrid')?.scrollIntoView({ behavior: gliding(), block: 'start' }), 60);
 }
 
 /** Shows the accounts of a move alone; tells whether it has any. */

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { say } from '#core/page/form-lines.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
@@ -28,7 +29,7 @@ export async function loadActivityReport(
   const [place, line] = [document.getElementById('drPreview'), document.getElementById('aiRptStatus')];
   if (!place || !line) return;
   place.innerHTML = `<div class="rp-activity">${_buildActivityReportHtml(answer, false)}</div>`;
-  place.closest('.card')?.scrollIntoView({ behavior: 'smooth' });
+  place.closest('.card')?.scrollIntoView({ behavior: gliding() });
   const suggested = format && format !== 'preview' && `Suggested: ${format.toUpperCase()}`;
   line.innerHTML = html`Activity report ready! ${explanation} ${suggested}
     ${button({ label: 'Export PDF', small: true, press: call('exportActivityReport', 'pdf') })}${button({ label: 'CSV', small: true, press: call('exportActivityReport', 'csv') })}${button({ label: 'Share', small: true, press: call('shareActivityReport') })}`.text;

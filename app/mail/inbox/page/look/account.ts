@@ -1,5 +1,6 @@
 /** An open account at a glance: who is on its mail, what waits for the user, when it was heard from, and its deal. */
 import { rewriteInto } from '#core/page/form-lines.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
@@ -177,7 +178,7 @@ function pin(hash: string): boolean {
   const folded = row?.closest<HTMLElement>('[id^=insec_][hidden]');
   if (folded) _inboxToggleSec(folded.id.slice('insec_'.length));
   row?.classList.add('zvNR-cur');
-  row?.scrollIntoView({ block: 'center', behavior: 'smooth' });
+  row?.scrollIntoView({ block: 'center', behavior: gliding() });
   return Boolean(row);
 }
 

@@ -2,6 +2,7 @@
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pill, row, textArea } from '#core/page/kit.ts';
@@ -208,7 +209,7 @@ export function flashZoneRow(at: string): void {
       .stage()
       ?.querySelector(`[data-zf="${CSS.escape(at)}"]`);
     if (!found) return;
-    found.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    found.scrollIntoView({ behavior: gliding(), block: 'center' });
     found.classList.add('zvs-picked');
     setTimeout(() => found.classList.remove('zvs-picked'), 2400);
   }, 60);

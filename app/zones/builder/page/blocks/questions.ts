@@ -1,6 +1,7 @@
 // Texts that the AI can draft, the seller's own questions and answers, and the questions that the reader answers.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, textArea } from '#core/page/kit.ts';
@@ -127,7 +128,7 @@ export function _rbQaMove(id: string): void {
     `Moved to “${title || 'Ask them'}”`,
     `${counted(moved.length, 'question')} they answer on the page. What they send back lands on the record.`,
   );
-  setTimeout(() => cardOf(formId)?.scrollIntoView({ behavior: 'smooth', block: 'center' }), scrollAfterMs);
+  setTimeout(() => cardOf(formId)?.scrollIntoView({ behavior: gliding(), block: 'center' }), scrollAfterMs);
 }
 
 function answered(id: string, row: BlockRow, at: number): Html {

@@ -1,6 +1,7 @@
 /** The page's blocks: added, ordered, hidden and edited. Only their list is drawn anew, so the preview beside it stays. */
 import { ask } from '#core/page/ask.ts';
 import { dataAddress } from '#core/page/data-address.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, iconButton, select, textArea } from '#core/page/kit.ts';
@@ -35,7 +36,7 @@ function paint(view: ZnView): void {
   znPvSoon();
 }
 function bringUp(id: string | undefined): void {
-  setTimeout(() => byId<HTMLElement>(rowId(id))?.scrollIntoView({ behavior: 'smooth', block: 'center' }), scrollAfterMs);
+  setTimeout(() => byId<HTMLElement>(rowId(id))?.scrollIntoView({ behavior: gliding(), block: 'center' }), scrollAfterMs);
 }
 function change(id: string, edit: (block: Block, view: NonNullable<ReturnType<typeof laidOut>>) => unknown, redraw = true): void {
   const view = laidOut();

@@ -1,6 +1,7 @@
 // Zones home: what waits across all zones, and one line a zone with what can be done to many at once.
 import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, figure, pill, select } from '#core/page/kit.ts';
@@ -224,7 +225,7 @@ export async function _zvZhOpen(id: string): Promise<void> {
   if (home.answer?.rows.some((row) => row.id === id && row.archived)) on._saZonePref('arch', '1');
   await on._zvSharesTab('main');
   if (on._saRoomOpenId !== id) on._saRoomToggle(id);
-  document.querySelector(`[data-zone="${CSS.escape(id)}"]`)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  document.querySelector(`[data-zone="${CSS.escape(id)}"]`)?.scrollIntoView({ behavior: gliding(), block: 'start' });
 }
 
 export async function _zvZhLinks(): Promise<void> {

@@ -1,5 +1,6 @@
 // What the owner does with one entry of a zone's activity.
 import { ask } from '#core/page/ask.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
@@ -36,7 +37,7 @@ export async function _saRiFocus(roomId: string, at = '', segment: 'all' | 'todo
   if (!(at ? rowOf('=', at) : rowOf('^='))) await _saLoadProspectRooms(true);
   if (_saRoomsData.rooms.some(({ id, newCount }) => id === roomId && newCount > 0)) await lookInto(roomId);
   const found = rowOf('=', at) ?? rowOf('^=');
-  (found ?? document.querySelector(`[data-zone="${CSS.escape(roomId)}"]`))?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  (found ?? document.querySelector(`[data-zone="${CSS.escape(roomId)}"]`))?.scrollIntoView({ behavior: gliding(), block: 'center' });
   const lit = { backgroundColor: 'var(--accent-dim)', boxShadow: 'inset 0 0 0 1px var(--accent)' };
   found?.animate(
     [
