@@ -54,7 +54,7 @@ function pageHtml(): Html {
       ${select({ label: 'Audit', bare: true, value: 'mobile', choices: strategies, more: { id: 'lhStrategy' } })}
       <span class="muted" id="lhCount"></span><span class="grow"></span><span id="lhStatus" role="status"></span>
     </div>
-    <div id="lhErrors" hidden></div><div id="lhList" class="audit-list" role="list">${waitingRows({ title: 'Loading…', rows: 8 })}</div>`;
+    <div id="lhErrors" hidden></div><div id="lhList" class="audit-list">${waitingRows({ title: 'Loading…', rows: 8 })}</div>`;
 }
 
 export function openAudits(at: HTMLElement): Promise<void> {
@@ -115,7 +115,7 @@ function _lhCard({ id, name, url, _latest }: AuditedCompany): Html {
     _lhScore('SEO', seo),
   ].filter(Boolean);
   const tick = { type: 'checkbox', class: 'chk', 'data-lh-id': id, checked: _lhSelected.has(id), 'aria-label': `Audit ${name || url}` };
-  return html`<div class="li can-press" role="listitem"><input${attributes(tick)} />
+  return html`<div class="li can-press"><input${attributes(tick)} />
     <button type="button" class="two" onclick="${call('_openEntityPage', 'company', id)}"><span><span class="cut">${name || '(no name)'}</span></span><span><span class="cut">${url}</span></span></button>
     <span class="audit-age">${freshnessHtml(_latest)}</span><span class="audit-scores">${scores.length ? scores : html`<span class="muted sm">No scores yet</span>`}</span></div>`;
 }

@@ -1,6 +1,7 @@
 // A booking page: a zone whose payload lists open slots.
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
+import { gliding } from '#core/page/gliding.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Slot } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -52,7 +53,9 @@ function slotPicker(): Html {
     const marks = { 'data-key': s, 'data-bkslot': s, 'data-bkend': e, 'aria-pressed': String(s === booking.chosen?.s) };
     days.set(weekDay(s), [...(days.get(weekDay(s)) ?? []), button(timeOfDay(s), act('_bkPick', element), marks)]);
   }
-  const picker = [...days].map(([day, slots]) => html`<div data-key="${day}"><h2 class="zp-label">${day}</h2>${inRow(slots)}</div>`);
+  const picker = [...days].map(
+    ([day, slots]) => html`<div role="group" aria-label="${day}" data-key="${day}"><h2 class="zp-label">${day}</h2>${inRow(slots)}</div>`,
+  );
   return html`<div class="zp-times">${picker.length ? picker : noteLine('No open times right now — please check back soon.')}</div>`;
 }
 
@@ -147,7 +150,7 @@ export function _bkPick({ dataset }: HTMLElement): void {
   booking.failure = '';
   redraw();
   say(byId('bkErr'), '', byId('bkName').value ? undefined : 'name');
-  byId('bkFormWrap').scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+  byId('bkFormWrap').scrollIntoView({ behavior: gliding(), block: 'nearest' });
 }
 
 async function bookIfStillOpen(slot: Slot, email: string, name: string): Promise<void> {
