@@ -23,7 +23,7 @@ const slots: SlotMap = {
   4: { type: 'inbox_unread' },
   5: { type: 'forecast' },
   8: { type: 'brief' },
-  9: { type: 'stat_tile', query: 'emails_sent_week', label: 'Mails sent this week' },
+  9: { type: 'stat_tile', query: 'emails_sent_week', label: 'Emails sent this week' },
 };
 
 /** The widgets in the fixed places of the dashboard. */

@@ -35,10 +35,10 @@ export const answerFields: Answered[] = [
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
     if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field))
-      return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
+      return refuse(400, `${labelOf(field)} is kept by the app and can’t be typed.`);
     const key = changedUnder(entityType, record, field);
     const typed = typedValue(record[key], value);
-    if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
+    if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record’s page.`);
     const saved = await setField(app, entityType, record, key, typed);
     if (saved instanceof Reply) return saved;
     if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);

@@ -48,7 +48,7 @@ export async function holdPort(listen: () => Promise<unknown>, { port, log, scri
       _yieldOrWait(port, waits, log);
       await pause(waitMs);
     } else {
-      if (waits === mostWaits) throw ending(`  Port ${port} is held by a process that can't be found. Change the port.`, 1);
+      if (waits === mostWaits) throw ending(`  Port ${port} is held by a process that can’t be found. Change the port.`, 1);
       await _reclaimPortForce(port, script, log);
       await pause(reclaimedMs);
     }

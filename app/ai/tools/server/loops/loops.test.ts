@@ -85,7 +85,7 @@ test('what waits for a yes tells in words what it does, and what can’t be done
   model.say(enrol('fair'), 'Ann is enrolled!');
   expect(await ask('openai', 'Put Ann in')).toMatchObject({ actions: [{ type: 'place', label: 'Waiting on you' }] });
   expect(await app.use(proposals).pending()).toMatchObject([
-    { why: expect.arrayContaining(['it enrolls Ann Lee in After the fair, whose mails then go out by themselves']) },
+    { why: expect.arrayContaining(['it enrolls Ann Lee in After the fair, whose emails then go out by themselves']) },
   ]);
   const share = { entity_type: 'company', entity_id: 'har', to: 'bo@elsewhere.test', confirm: 'true' };
   model.say({ tools: [{ name: 'share_record', input: share }] }, 'Shared.');

@@ -31,7 +31,7 @@ const mostNamed = 5;
 
 const enrollInSequence: AiTool = {
   name: 'enroll_in_sequence',
-  description: 'Enrolls contacts in a sequence, whose mails then go out to them by themselves.',
+  description: 'Enrolls contacts in a sequence, whose emails then go out to them by themselves.',
   input_schema: inputOf(
     { contact_ids: someTexts('The contacts’ ids.'), sequence: aText('The sequence’s name or id.') },
     'contact_ids',
@@ -44,7 +44,7 @@ const enrollInSequence: AiTool = {
     return `enrolls ${people
       .slice(0, mostNamed)
       .map(({ label }) => label)
-      .join(', ')}${more} in ${name}, whose mails then go out by themselves`;
+      .join(', ')}${more} in ${name}, whose emails then go out by themselves`;
   },
   async run(input, call) {
     const { app, actions } = call;

@@ -6,7 +6,7 @@ import { _newsFetch, _newsRefreshRecord, mayHaveNews, _newsQueryFor, type Watche
 
 const type = z.custom<TableName>(
   (name) => typeof name === 'string' && isTableName(name) && mayHaveNews(name),
-  'no news are kept for such records',
+  'no news is kept for such records',
 );
 const record = { type, id: z.string().min(1) };
 

@@ -26,7 +26,7 @@ export const answerBulk: Answered[] = [
     const refusal = whyNot(app, type, field);
     if (refusal) return refuse(400, refusal);
     const value = checkedValue(sent);
-    if (value === undefined) return refuse(400, `A contact's status can't be “${sent.value}”.`);
+    if (value === undefined) return refuse(400, `A contact’s status can’t be “${sent.value}”.`);
     const read = app.use(fieldFormats).readTyped(type, { [field]: value });
     return typeof read === 'string' ? refuse(400, read) : updateEach(app, type, ids, field, read[field], sent.why);
   }),

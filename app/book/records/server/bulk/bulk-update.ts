@@ -37,7 +37,7 @@ export function bulkFields(app: App, type: Table): string[] {
 
 /** Why a field can't be changed on many records at once; empty when it can. */
 export function whyNot(app: App, type: Table, field: string): string {
-  if (isKept(type, field)) return `${labelOf(field)} is kept by the app and can't be changed on many records at once.`;
+  if (isKept(type, field)) return `${labelOf(field)} is kept by the app and can’t be changed on many records at once.`;
   if (setElsewhere(app).has(field))
     return `${labelOf(field)} is set by your organization: what you change here would stay on this computer.`;
   return bulkFields(app, type).includes(field) ? '' : `${labelOf(field)} is no field of this type: add it in the Field Manager first.`;
@@ -62,7 +62,7 @@ async function updateOne(
   if (!record) return 'This record was not found.';
   const field = changedUnder(type, record, asked);
   const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
-  if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
+  if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record’s page.`;
   // What its own page refuses, such as an empty name.
   const read = use(fieldFormats).readTyped(type, { [field]: typed }, record);
   if (typeof read === 'string') return read;

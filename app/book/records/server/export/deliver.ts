@@ -53,7 +53,7 @@ async function intoFolder(folder: string, fileName: string, file: Buffer): Promi
     return { ok: true, path };
   } catch (error) {
     const known = troubleOf(error, 'The export could not be saved');
-    return refuse(400, known ?? `The folder for exports can't be written to: ${(error as Error).message}`);
+    return refuse(400, known ?? `The folder for exports can’t be written to: ${(error as Error).message}`);
   } finally {
     await rm(partial, { force: true }).catch(() => {});
   }
@@ -72,6 +72,6 @@ function cloudAddress(app: App, fileName: string): URL | null {
 async function intoCloud(app: App, address: URL, file: Buffer): Promise<Reply | { ok: true }> {
   const sent: RequestInit = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: new Uint8Array(file) };
   const answered = await app.fetch('Saving an export in your own database', address, sent).catch((error: Error) => error);
-  if (answered instanceof Error) return refuse(502, `Your database can't be reached: ${answered.message}`);
+  if (answered instanceof Error) return refuse(502, `Your database can’t be reached: ${answered.message}`);
   return answered.ok ? { ok: true } : refuse(502, `Your database refused the export: HTTP ${answered.status}`);
 }

@@ -18,7 +18,7 @@ function secret(label: string, id: string, autocomplete: string): Html {
 }
 
 const notSet = (): Html => html`<p>
-    With a passphrase, zovira starts locked, and the sign-ins and keys that it stores can't be read without it. Keep it safe: nobody can recover it.
+    With a passphrase, zovira starts locked, and the sign-ins and keys that it stores can’t be read without it. Keep it safe: nobody can recover it.
   </p>
   <form>
     ${secret('Passphrase', 'lockNew', 'new-password')}
