@@ -13,7 +13,7 @@ import { proposals, type ChatGate, type Executor } from './door.ts';
 // that act outside or can't be taken back wait for a person's click, as do those by which the model could approve its own call.
 export const HELD: ReadonlyMap<string, string> = new Map(
   Object.entries({
-    enroll_in_sequence: 'enroll people in a sequence',
+    enroll_in_sequence: 'enrol people in a sequence',
     delete_record: 'delete a record',
     unlink_records: 'unlink records',
     share_record: 'share a record with someone',

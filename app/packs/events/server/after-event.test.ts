@@ -72,7 +72,7 @@ test('the events lead with the latest, and one shows its guests and those who we
 
 test('what could not be done leaves the event open; then one press sorts everybody, and a second enrols nobody twice', async () => {
   const lost = { sequenceId: 'gone', contactIds: ['cleo'] };
-  expect(await run({ clicked: lost })).toEqual([[false, expect.stringMatching(/^The clicked list did not enroll: /)]]);
+  expect(await run({ clicked: lost })).toEqual([[false, expect.stringMatching(/^The clicked list did not enrol: /)]]);
   expect(app.store.get(marketingEvent, 'ev')).not.toHaveProperty('afterEventRanAt');
 
   const plan = { attended: ['l-ann'], noshow: ['l-ben'], clicked: { sequenceId: 'clicked', contactIds: ['cleo'] } };

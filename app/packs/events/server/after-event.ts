@@ -222,7 +222,7 @@ async function enrol(app: App, asked: ToEnroll, key: 'clicked' | 'invited'): Pro
   const answered = contactIds.length
     ? await app.api(enrollContacts, { contactIds, sequenceId: asked.sequenceId })
     : { enrolled: 0, blocked: 0 };
-  if ('error' in answered) return { ok: false, key, text: `${list} did not enroll: ${answered.error}` };
+  if ('error' in answered) return { ok: false, key, text: `${list} did not enrol: ${answered.error}` };
   const { enrolled = contactIds.length, blocked = 0 } = answered;
   const held = blocked + total - contactIds.length;
   const why = held ? ` (${held} held back: already in a sequence, do-not-contact, or no address)` : '';

@@ -26,7 +26,7 @@ export async function _roomProductKeep(text: string): Promise<void> {
 }
 
 export async function _roomProductFill(pressed: HTMLButtonElement): Promise<void> {
-  const done = atWork(pressed, 'Drafting…');
+  const done = atWork(pressed, '✨ Drafting…');
   const { entityType, entityId } = zoneKey();
   const before = profile()?.value;
   const answer = await ask(aiFill, { mode: 'product', entityType, entityId });
@@ -43,7 +43,7 @@ export async function _roomProductFill(pressed: HTMLButtonElement): Promise<void
 /** Whoever has no button gives an object with these two. */
 export async function _roomAiSuggest(pressed: HTMLButtonElement | { disabled: boolean; textContent: string }): Promise<boolean> {
   const [people, state] = [_rbPeople(), _roomState];
-  const done = atWork(pressed instanceof HTMLButtonElement ? pressed : undefined, 'Drafting…');
+  const done = atWork(pressed instanceof HTMLButtonElement ? pressed : undefined, '✨ Drafting…');
   const { entityType, entityId } = zoneKey();
   const roles = people.map(({ name, jobTitle }) => ({ name, role: jobTitle }));
   const answer = await ask(aiFill, { mode: 'suggest', entityType, entityId, roles, productProfile: profile()?.value ?? '' });

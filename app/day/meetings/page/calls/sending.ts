@@ -140,7 +140,7 @@ export async function _txPoll(): Promise<void> {
       else if (unread)
         on.showToast({ kind: 'warning', title: 'Call transcribed', msg: `It was not summarized: ${unread}`, duration: 9000 });
       else if (phase === 'done')
-        on.showToast({ kind: 'success', title: 'Call transcribed', msg: 'Filed, summarized and indexed — without leaving this Mac.' });
+        on.showToast({ kind: 'success', title: 'Call transcribed', msg: 'Filed, summarised and indexed — without leaving this Mac.' });
       return void on._txLoad();
     }
   } finally {

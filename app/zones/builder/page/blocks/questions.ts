@@ -30,7 +30,7 @@ export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise
   if (!block) return;
   const { companyId: entityId, entityType } = _roomState;
   const before = block.body ?? '';
-  const done = atWork(pressed, 'Drafting…');
+  const done = atWork(pressed, '✨ Drafting…');
   const productProfile = byId<HTMLTextAreaElement>('roomProduct')?.value ?? '';
   const answer = await ask(aiFill, { entityType, entityId, role: block.role ?? '', topic: block.title ?? '', productProfile });
   // What was written while it drafted stays, above the draft.
