@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
 import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
+import { capital } from '#core/shared/capital.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -101,7 +102,7 @@ export function _custComposeHtml(): Html {
       ],
       more: { id: 'custAudience' },
     })}
-    ${select({ label: 'Kind', value: 'marketing', over: true, choices: ['marketing', 'invite', 'support'], more: { id: 'custCat' } })}
+    ${select({ label: 'Kind', value: 'marketing', over: true, choices: ['marketing', 'invite', 'support'].map((key) => ({ value: key, label: capital(key) })), more: { id: 'custCat' } })}
     ${field({ label: 'Subject', over: true, full: true, more: { id: 'custSubj' } })}
     ${textArea({ label: 'Text', rows: 7, over: true, hint: '{{firstName}}, {{name}}, {{company}} and {{email}} become each customer’s own.', more: { id: 'custBody' } })}
     ${checkbox({ label: 'The text is HTML', more: { id: 'custHtml' } })}

@@ -2,6 +2,7 @@ import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, select, textArea } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
 import { ownerTemplates, saveTemplates } from '../../shared/owner-routes.ts';
 import { _custFillTemplatePicker } from './customers.ts';
@@ -41,7 +42,7 @@ export function _tplRender(): void {
   </fieldset>`;
   drawInto(
     mount,
-    html`${select({ label: 'For', value: _tplCat, over: true, choices: _tplCats, change: call('_tplPick', value) })}
+    html`${select({ label: 'For', value: _tplCat, over: true, choices: _tplCats.map((key) => ({ value: key, label: capital(key) })), change: call('_tplPick', value) })}
       ${(_tplWork[_tplCat] ?? []).map(one)}
       <div class="row own-acts">
         ${button({ label: 'Add a template', icon: 'plus', small: true, press: call('_tplAdd') })}${button({ label: 'Save', small: true, press: call('_tplSave') })}
