@@ -28,7 +28,7 @@ export async function remindOfUnread(app: App): Promise<void> {
     const sent = await app
       .use(systemMail)
       ._sendSystemEmail(config, { purpose: 'service', to: mailTo, subject: 'New messages in zovira', text });
-    told.push(sent.ok);
+    told.push(sent.ok || sent.outcome === 'unknown');
     if (!sent.ok) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
   }
   if (chatNotifyPhone) {

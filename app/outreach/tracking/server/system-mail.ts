@@ -44,7 +44,10 @@ export function makeSystemMailer(app: App): SystemMailer {
       if (answer.ok) return { ok: true };
       const { error, status, unheard } = answer;
       if (status === undefined) unconfirmed.set(words, { once, at: app.now() });
-      return { ok: false, error, ...((unheard || passing.includes(status)) && { outcome: 'later', isOffline: true }) };
+      if (unheard || passing.includes(status)) return { ok: false, error, outcome: 'later', isOffline: true };
+      // Where there is no relay, nothing can have gone.
+      const mayHaveGone = status === undefined && address(config, 'systemEmailUrl');
+      return { ok: false, error, ...(mayHaveGone && { outcome: 'unknown' }) };
     },
   };
 }

@@ -189,7 +189,7 @@ async function mailDigests(app: App, covered: CoveredZone[], active: Map<string,
     };
     const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
     if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
-    if (answer.ok || answer.outcome !== 'held') results.push(answer.ok);
+    if (answer.ok || answer.outcome !== 'held') results.push(answer.ok || answer.outcome === 'unknown');
   }
   return results.length > 0 && !results.includes(true);
 }

@@ -153,6 +153,22 @@ test('a reminder goes once, with the reader’s own link, not to one who opened 
   expect(usage.ok && usage.readers.map(({ name, noMail }) => [name, noMail])).toContainEqual(['Eva', 'opted out of email']);
 });
 
+test('a reminder that went, though no answer came, does not go again an hour later', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await publish(app, 'Marsvik', { viewers: { d: dana } }, { inviteLog: { d: { at: daysAgo(4) } } });
+  const { fetch } = app;
+  app.fetch = async (purpose, ...sent) => {
+    const answer = await fetch(purpose, ...sent);
+    if (purpose.startsWith('System email')) throw new Error('The line was cut.');
+    return answer;
+  };
+  await sendReminders(app);
+  app.now = () => Date.now() + 3_600_000;
+  await sendReminders(app);
+  expect(mailsOf(world)).toHaveLength(1);
+});
+
 test('who is to get no emails about their Work Zone is not reminded of it, and nobody is of the demonstration page', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -58,8 +58,9 @@ async function remind(app: App, id: string, ref: string): Promise<void> {
   };
   const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
   if (answer.ok) return;
-  // An address that its mail server refuses would be tried every hour.
-  if (!answer.error.includes(' was refused: ')) await changeReminders(app, id, ref, (sent) => sent.filter((time) => time !== at));
+  // An address that its mail server refuses would be tried every hour, and what may have gone would go twice.
+  if (answer.outcome !== 'unknown' && !answer.error.includes(' was refused: '))
+    await changeReminders(app, id, ref, (sent) => sent.filter((time) => time !== at));
   app.log(`[zones] a reminder for ${id} was not sent: ${answer.error}`);
 }
 

@@ -143,7 +143,8 @@ export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'c
       const letter = updateLetter({ name, url: personalLink(room.url ?? '', ref), sender: ownName(config), due, changed });
       const mail = { ...letter, purpose: 'outreach' as const, to: email, fromName: ownName(config), kind };
       const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
-      if (answer.ok) sent += 1;
+      // What may have gone is not sent again.
+      if (answer.ok || answer.outcome === 'unknown') sent += 1;
       else if (answer.outcome !== 'held') errors.push(answer.error);
     }
     if (errors.length && !sent) {
