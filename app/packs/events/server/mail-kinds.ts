@@ -18,7 +18,7 @@ export const kinds: Readonly<Record<string, MailKind>> = {
   inviteAgain: {
     tail: 'Invite (second note)',
     subject: (name) => `Will you join us? ${name}`,
-    words: (name) => `${hi}A short note in case my invitation to ${name} went under. There is still a seat for you.`,
+    words: (name) => `${hi}A short note in case my invitation to ${name} went under. I would still love to have you there.`,
     button: 'Save my seat',
     walkIn: {
       words: (name) => `${hi}A short note in case my invitation to ${name} went under. Come by any time while it is open.`,
