@@ -45,6 +45,8 @@ export const _SHARE_ROW_ALLOW: ReadonlyMap<string, readonly string[] | null> = n
 
 /** Names and words: many lists are put in order and searched by these, whatever type they belong to. */
 const texts = new Set([..._SHARE_PAYLOAD_ALLOW.values()].flat().concat(words('label category htmlBody notes')));
+// Some types hold more than a text under these.
+for (const field of words('tech_stack products mentions summary data value size count')) texts.delete(field);
 
 export const hasValue = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
 
@@ -92,9 +94,9 @@ export function _shareProjectPayload(
  * comes into: a name that is a number can't be put in order, and a list that is none can't be gone through.
  */
 export function _shareReadValue(type: string, key: string, value: unknown): unknown {
-  if (!_SHARE_PAYLOAD_ALLOW.has(type) && !texts.has(key)) return value;
+  if (!_SHARE_PAYLOAD_ALLOW.has(type) && !texts.has(key)) return Array.isArray(value) ? value.filter((row) => row !== null) : value;
   const read = projectValue(`${type}.${key}`, value);
-  const isFigure = typeof read === 'number' && ![undefined, 'date'].includes(valueKindOf(key));
+  const isFigure = typeof read === 'number' && (key === 'value' || key === 'size' || ![undefined, 'date'].includes(valueKindOf(key)));
   const isMark = typeof read === 'boolean' && /^is[A-Z]/.test(key);
   return !hasValue(read) || typeof read === 'object' || isFigure || isMark ? read : String(read);
 }

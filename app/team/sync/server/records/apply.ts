@@ -6,6 +6,7 @@ import { anyRecords, heirs } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _shareReadValue } from '#team/sharing/shared/payload.ts';
 import type { Audience, Clock, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { teammates } from '../door.ts';
@@ -52,7 +53,8 @@ function inPlace({ use }: App, field: string, value: unknown): unknown {
 
 /** The values of the fields that are taken, as they are stored here. */
 function valuesOf(app: App, f: FieldsChange['f'], taken: readonly string[]): FieldsChange['f'] {
-  const fields = Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])]));
+  // A record travels whole among colleagues, so the lists of its type come too.
+  const fields = Object.fromEntries(taken.map((field) => [field, inPlace(app, field, _shareReadValue('', field, f[field]))]));
   // It bears the name of its account, too.
   const account = fields['companyId'] !== f['companyId'] && app.store.get('company', String(fields['companyId']));
   if (account && fields['company']) fields['company'] = displayName('company', account);

@@ -82,6 +82,23 @@ test('two installs edit different fields of one record offline, and both edits s
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Harbor|Oslo["\\]/);
 });
 
+test('what a colleague’s install sends in a form that no list could read stops none here', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const odd = { name: 7, stage: 'Proposal', amount: 1200, stageHistory: [null, { stage: 'Proposal', at: '2026-02-03' }], nextStep: 'Call' };
+  await a.store.put('opportunity', { id: 'Opp-1', ...odd } as never);
+  await a.store.put('activity', { id: 'Act-1', opportunityId: 'Opp-1', activityType: true, subject: 'Call' } as never);
+  await exchange(a, b);
+  expect(b.store.get('opportunity', 'Opp-1')).toMatchObject({
+    name: '7',
+    amount: 1200,
+    stageHistory: [{ stage: 'Proposal' }],
+    nextStep: 'Call',
+  });
+  for (const path of ['/api/pipeline/analytics', '/api/meetings/prep-candidates'])
+    expect([path, (await b.request(path)).status]).toEqual([path, 200]);
+});
+
 test('where two move a deal without knowing of one another, the later stage holds and its history has both moves', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
