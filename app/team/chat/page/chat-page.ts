@@ -179,6 +179,8 @@ export function _chatOpenRoom(roomId: string): void {
   );
   drawLeft();
   on._teamChatStart(roomId);
+  // Whoever pressed it in the list means to write there.
+  if (document.activeElement?.matches('.chat-open')) document.getElementById(`teamChatInput_${roomId}`)?.focus();
 }
 
 /** The first press asks, and the second acts; the question falls back by itself. */

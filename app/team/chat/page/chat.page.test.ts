@@ -111,6 +111,15 @@ test('what is typed for a conversation stays with it until it is sent', async ()
   expect(line('dm_1')?.value).toBe('');
 });
 
+test('who opens a conversation from the list writes in it at once', async () => {
+  await on.goPanel('chat');
+  await vi.waitFor(() => expect(left()).toContain('Ben'));
+  const row = document.querySelector<HTMLElement>('.chat-open[onclick*="dm_1"]')!;
+  row.focus();
+  row.click();
+  expect(document.activeElement?.id).toBe('teamChatInput_dm_1');
+});
+
 test('a Sales Room that is read beside the list is lit there, and is left with the page', async () => {
   answers['/api/shared/rooms'] = {
     ok: true,
