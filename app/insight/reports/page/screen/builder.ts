@@ -94,7 +94,7 @@ export async function openBuilder(place: HTMLElement): Promise<void> {
           { value: 'desc', label: 'Largest or last on top' },
         ])}
       </div>
-      <div id="drFields" class="rp-chips" aria-label="Columns"></div>
+      <div id="drFields" class="rp-chips" role="group" aria-label="Columns"></div>
       <div id="drFilters"></div>
       <div class="rp-lead">${button({ label: 'Add a filter', icon: 'plus', small: true, press: call('addDataReportFilter') })}</div>
       <div class="rp-pad">${days('Days ahead', 'drFutureDays')}${days('Days back', 'drDays', ' ')}</div>`,

@@ -51,7 +51,7 @@ export async function openDescribed(place: HTMLElement): Promise<void> {
     title: 'Describe it',
     body: html`<div class="rp-pad">${textArea({ label: 'What do you want to know?', bare: true, rows: 2, more: { id: 'rbPrompt', placeholder: 'Deals over 1,000 by owner' } })}
       ${formFoot('rbStatus', button({ label: 'Build report', kind: 'line', press: call('_rbAi') }))}</div>
-      <div id="rbSaved" class="rp-chips" aria-label="Saved reports"></div>`,
+      <div id="rbSaved" class="rp-chips" role="group" aria-label="Saved reports"></div>`,
   })}
   ${card({
     title: 'The report',

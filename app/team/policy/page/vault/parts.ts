@@ -24,7 +24,7 @@ export function forgetKey(): void {
 export function keyHtml(key: RecoveryKey, prefix: string, typedGroup: string = ''): Html {
   shown = key;
   return html`<div class="policy-form"><p class="soon">${key.must}</p>
-    <p class="vault-key num" aria-label="Recovery key">${key.recoveryKey.split('-').map((group) => html`<span>${group}</span> `)}</p>
+    <p class="vault-key num" role="group" aria-label="Recovery key">${key.recoveryKey.split('-').map((group) => html`<span>${group}</span> `)}</p>
     <p class="hint">Key check: <span class="num">${key.fingerprint}</span></p>
     <div class="acts">
       ${button({ label: 'Print', icon: 'print', kind: 'line', press: call('_zvVaultPrint') })}
