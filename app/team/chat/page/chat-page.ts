@@ -159,6 +159,8 @@ function drawLeft(): void {
 }
 
 export function _chatOpenRoom(roomId: string): void {
+  // Whoever presses it in the list means to write there; the list is drawn anew before they can.
+  const isPressed = document.activeElement?.matches('.chat-open');
   const room = _chatLeftState.rooms.find(({ id }) => id === roomId);
   const connection = _chatLeftState.conn.accepted.find((one) => one.roomId === roomId);
   for (const read of [_chatPageActiveRoom, roomId]) newIn.delete(read);
@@ -179,8 +181,7 @@ export function _chatOpenRoom(roomId: string): void {
   );
   drawLeft();
   on._teamChatStart(roomId);
-  // Whoever pressed it in the list means to write there.
-  if (document.activeElement?.matches('.chat-open')) document.getElementById(`teamChatInput_${roomId}`)?.focus();
+  if (isPressed) document.getElementById(`teamChatInput_${roomId}`)?.focus();
 }
 
 /** The first press asks, and the second acts; the question falls back by itself. */

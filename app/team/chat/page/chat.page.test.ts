@@ -114,6 +114,7 @@ test('what is typed for a conversation stays with it until it is sent', async ()
 test('who opens a conversation from the list writes in it at once', async () => {
   await on.goPanel('chat');
   await vi.waitFor(() => expect(left()).toContain('Ben'));
+  on._chatOpenRoom('room_1');
   const row = document.querySelector<HTMLElement>('.chat-open[onclick*="dm_1"]')!;
   row.focus();
   row.click();
