@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
 import { button } from './kit/go.ts';
 
@@ -76,4 +77,32 @@ test('mail that was seen in one window is new in no other', async () => {
   await come();
   await other.evaluate(`dispatchEvent(new Event('blur'))`);
   await pill.waitFor({ state: 'detached' });
+});
+
+test('of the windows that ask at once, one reminds of a meeting; a notice that was closed in one is closed in all', async () => {
+  await using app = await startApp();
+  const first = await app.open();
+  const pages = [first];
+  for (let count = 0; count < 3; count++) {
+    const page = await first.context().newPage();
+    await page.goto(app.server.address);
+    pages.push(page);
+  }
+  for (const page of pages) await page.waitForFunction('window._zvMeetRemindPoll && window._engLoad');
+  const start = new Date(Date.now() + 8 * 60_000).toISOString();
+  const activity = { activityType: 'meeting', subject: 'Prices', status: 'open', meetingStart: start };
+  const { path, body = '' } = request(createActivity, { action: 'create', activity });
+  await app.request(path, { method: createActivity.method, body });
+  const showing = async (id: string): Promise<number> => {
+    const found = await Promise.all(pages.map((page) => page.locator(`#${id}:not(.out)`).count()));
+    return found.reduce((sum, count) => sum + count, 0);
+  };
+  await Promise.all(pages.map((page) => page.evaluate('_zvMeetRemindPoll()')));
+  expect(await showing('zvMeetRemind')).toBe(1);
+
+  const notice = `onEvent({ type: 'automation_notice', id: 'notice-1', title: 'Hot lead', text: 'Marsvik' })`;
+  await Promise.all(pages.map((page) => page.evaluate(notice)));
+  expect(await showing('notice-1')).toBe(pages.length);
+  await pages[1]!.locator('#notice-1').getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => showing('notice-1')).toBe(0);
 });

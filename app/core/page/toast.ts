@@ -126,6 +126,14 @@ export async function tellWhile<Outcome>(notice: ToastOptions, work: Promise<Out
   }
 }
 
+/** What the server tells stands in every window. Whoever closed it in one has read it. */
+const readElsewhere = new BroadcastChannel('zovira-notice-read');
+const titleOf = (toast: Element): string => toast.querySelector('.toast-title')?.textContent ?? '';
+readElsewhere.onmessage = ({ data: { id, title } }: MessageEvent<{ id: string; title: string }>) => {
+  const same = document.getElementById(id);
+  if (same?.matches('.toast[data-stays]:not(.loading)') && titleOf(same) === title) dismissToast(id);
+};
+
 export function dismissToast(id: string, why?: 'user'): void {
   const toast = document.getElementById(id);
   if (!toast) return;
@@ -136,6 +144,7 @@ export function dismissToast(id: string, why?: 'user'): void {
   for (const pressed of toast.querySelectorAll('button')) pressed.disabled = true;
   setTimeout(() => toast.remove(), 200);
   if (why !== 'user') return;
+  if (toast.matches('[data-stays]')) readElsewhere.postMessage({ id, title: titleOf(toast) });
   try {
     dismissed?.();
   } catch (error) {

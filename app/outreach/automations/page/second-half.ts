@@ -13,7 +13,7 @@ expose(handlers);
 wrap('onEvent', 'automations', (before) => (event) => {
   if (event.type === 'automation_notice') {
     const msg = event.news ? html`${event.text}${on._newsNotifyHtml(event.news)}` : event.text;
-    showToast({ kind: 'info', title: event.title, msg, persistent: true });
+    showToast({ id: event.id, kind: 'info', title: event.title, msg, persistent: true });
   } else if (event.type === 'data' && Object.keys(event.tables).some((table) => /^(automation|engagement_signal)/.test(table)))
     void handlers._engLoad();
   before(event);

@@ -285,7 +285,13 @@ const writeNote: RuleAction = async ({ text }, firing) => {
 const notify: RuleAction = ({ text }, firing) => {
   const news = text?.includes('{headlines}') ? undefined : newsForNotice(firing.rec, firing.event);
   const title = firing.rule.name || 'Automation';
-  firing.app.broadcast({ type: 'automation_notice', title, text: filled(text || '{name}', firing), ...(news && { news }) });
+  firing.app.broadcast({
+    type: 'automation_notice',
+    id: newId('notice-'),
+    title,
+    text: filled(text || '{name}', firing),
+    ...(news && { news }),
+  });
   return 'you were told';
 };
 

@@ -166,7 +166,7 @@ declare module '#core/shared/config.ts' {
 }
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
-    automation_notice: { title: string; text: string; news?: NoticedNews };
+    automation_notice: { id: string; title: string; text: string; news?: NoticedNews };
   }
 }
 

@@ -52,8 +52,13 @@ async function notify(meeting: Upcoming): Promise<void> {
   });
 }
 
+/** Windows that were opened together ask in the same moment: each waits its turn, and finds what the one before has told. */
+export function _zvMeetRemindPoll(): Promise<void> {
+  return navigator.locks.request('zovira-meeting-reminder', remind);
+}
+
 /** One reminder at a time. Whoever went into their meeting without closing it must still hear of the next. */
-export async function _zvMeetRemindPoll(): Promise<void> {
+async function remind(): Promise<void> {
   if (on._zvUiMode() === 'life') return;
   const answer = await ask(upcomingMeetings, { withinMin: remindMinutes });
   if (!answer.ok) return;
@@ -67,9 +72,11 @@ export async function _zvMeetRemindPoll(): Promise<void> {
   }
   if (!due) return on.dismissToast(windowId);
   // Marked first, so that it can't come back every minute.
-  void ask(ackMeeting, { id: due.id, action: 'reminded' });
+  const marked = ask(ackMeeting, { id: due.id, action: 'reminded' });
   _zvMeetRemindModal(due);
-  await notify(due).catch(() => {});
+  // The user may be asked first whether the page may notify, which takes as long as they like.
+  void notify(due).catch(() => {});
+  await marked;
 }
 
 const minute = 60_000;
