@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { importDefinition } from '#book/imports/shared/import-definition.ts';
+import { updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { features } from '#features.server.ts';
 import { columnConfig } from '../shared/column-routes.ts';
 import { gridRows } from '../shared/grid-rows.ts';
@@ -326,6 +327,27 @@ test('a list keeps what others added to it since somebody began to change it', a
   expect(await app.api(saveFieldValue, { ...steps, value: ['Called'], before: ['Call'] })).toMatchObject({
     value: ['Called', 'Ask', 'Visit'],
   });
+});
+
+test('a long text that was changed elsewhere since somebody began to write is not replaced unread', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', name: 'Marsvik', companyDescription: 'Theirs' });
+  await app.store.put('activity', { id: 'a1', activityType: 'task', notes: 'Theirs' });
+  const ways = {
+    field: (text: string, before: string) =>
+      app.api(saveFieldValue, { entityType: 'company', entityId: 'c1', key: 'companyDescription', value: text, before }),
+    form: (companyDescription: string, before: string) => {
+      const record = { id: 'c1', companyDescription };
+      return app.api(saveRecord, { type: 'company', record, existing: true, before: { companyDescription: before } });
+    },
+    task: (notes: string, before: string) =>
+      app.api(updateActivity, { action: 'update', activityId: 'a1', updates: { notes }, before: { notes: before } }),
+  };
+  for (const [name, write] of Object.entries(ways)) {
+    const theirs = name === 'form' ? 'Mine' : 'Theirs';
+    expect(await write('Unread', 'Old'), name).toMatchObject({ ok: false, now: theirs });
+    expect(await write('Mine', theirs), name).toMatchObject({ ok: true });
+  }
 });
 
 test('every way in reads amounts and days alike, and refuses what it can’t read', async () => {

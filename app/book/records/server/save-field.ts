@@ -4,6 +4,7 @@ import { isJoined } from '#book/companies/shared/joined.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
+import { refuseUnread } from '#core/server/unread-text.ts';
 import { changedList } from '#core/shared/changed-list.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
@@ -48,19 +49,25 @@ export const answerFields: Answered[] = [
       ...(entityType === 'contact' && field === 'status' && (await app.use(statusEffects).after(entityId))),
     };
   }),
-  answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown(), before: z.array(z.unknown()).optional() }, async (sent, app) => {
-    const { entityId, value, before } = sent;
-    const entityType = meantType(app.store, sent.entityType, entityId) as Table;
-    const record = app.store.get(entityType, entityId) as AnyRecord | null;
-    if (!record) return gone();
-    const key = changedUnder(entityType, record, sent.key);
-    const stored = record[key];
-    const isShared = before && Array.isArray(stored) && Array.isArray(value);
-    const wanted = isShared ? changedList<unknown>(stored, before, value) : value;
-    const saved = await setField(app, entityType, record, key, typeof wanted === 'string' ? typedLike(stored, wanted) : (wanted ?? ''));
-    if (saved instanceof Reply) return saved;
-    if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
-    return { ok: true, value: saved[key] };
-  }),
+  answer(
+    saveFieldValue,
+    { ...place, key: fieldName, value: z.unknown(), before: z.union([z.array(z.unknown()), z.string()]).optional() },
+    async (sent, app) => {
+      const { entityId, value, before } = sent;
+      const entityType = meantType(app.store, sent.entityType, entityId) as Table;
+      const record = app.store.get(entityType, entityId) as AnyRecord | null;
+      if (!record) return gone();
+      const key = changedUnder(entityType, record, sent.key);
+      const stored = record[key];
+      const unread = typeof before === 'string' && refuseUnread({ [key]: stored }, { [key]: value }, { [key]: before });
+      if (unread) return unread;
+      const isShared = Array.isArray(before) && Array.isArray(stored) && Array.isArray(value);
+      const wanted = isShared ? changedList<unknown>(stored, before, value) : value;
+      const saved = await setField(app, entityType, record, key, typeof wanted === 'string' ? typedLike(stored, wanted) : (wanted ?? ''));
+      if (saved instanceof Reply) return saved;
+      if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
+      return { ok: true, value: saved[key] };
+    },
+  ),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];

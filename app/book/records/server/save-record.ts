@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { refuseUnread } from '#core/server/unread-text.ts';
 import { type AnyRecord, newId, tableName, type Table } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
@@ -24,6 +25,7 @@ interface Change {
   type: Table;
   record?: Partial<AnyRecord>;
   existing?: true | undefined;
+  before?: { [field: string]: string } | undefined;
   action?: 'link' | 'unlink' | 'delete';
   id?: string;
   fromId?: string;
@@ -38,13 +40,17 @@ export const answerSaveRecord: Answered = answer(
     type: recordType,
     record: recordFields.optional(),
     existing: z.literal(true).optional(),
+    before: z.record(z.string(), z.string()).optional(),
     action: z.enum(['link', 'unlink', 'delete']).optional(),
     id,
     fromId: id,
     toId: id,
   },
   (sent, app) => {
-    if (sent.existing && !app.store.get(sent.type, String(sent.record?.id ?? ''))) return refuse(404, noRecord);
+    const stored = app.store.get(sent.type, String(sent.record?.id ?? ''));
+    if (sent.existing && !stored) return refuse(404, noRecord);
+    const unread = stored && refuseUnread(stored, sent.record ?? {}, sent.before);
+    if (unread) return unread;
     if (sent.record) return save(app, sent.type, sent.record);
     if (sent.action === 'delete') return sent.id ? removeStored(app, sent.type, sent.id) : refuse(400, 'Which record is to be deleted?');
     if (sent.action && sent.fromId && sent.toId) return join(app, sent.action, sent.fromId, sent.toId);

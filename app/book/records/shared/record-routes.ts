@@ -31,12 +31,13 @@ export const recordByQuery: Route<{ type: Table; id: string }, Done & { record: 
 // One address takes these three; what the body holds tells them apart.
 /**
  * Creates a record, or changes the fields given of the one that has its id. With `existing` it only changes: a page may
- * still show a record that was deleted meanwhile, and its fields alone make no new one.
+ * still show a record that was deleted meanwhile, and its fields alone make no new one. `before` holds what its long texts
+ * said when somebody began to change them: one that says something else by now is not replaced.
  */
-export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord>; existing?: true | undefined }, Saved | Repeated> = route(
-  'POST',
-  '/api/entity/:type',
-);
+export const saveRecord: Route<
+  { type: Table; record: Partial<AnyRecord>; existing?: true | undefined; before?: { [field: string]: string } | undefined },
+  Saved | Repeated
+> = route('POST', '/api/entity/:type');
 /** Joins two records, or parts them; `type` may be that of either. */
 export const linkRecords: Route<{ type: Table; action: 'link' | 'unlink'; fromId: string; toId: string }, Done> = route(
   'POST',
@@ -60,11 +61,11 @@ export const saveField: Route<FieldEdit & { field: string; value: string }, Done
   '/api/entity-field',
 );
 /**
- * Sets one field to any value; an empty text clears it. With a list, `before` is what it held when somebody began to change
- * it: what others added to it since stays.
+ * Sets one field to any value; an empty text clears it. `before` is what it held when somebody began to change it: what
+ * others added to a list since stays, and a text that they changed is not replaced.
  */
 export const saveFieldValue: Route<
-  FieldEdit & { key: string; value: unknown; before?: unknown[] | undefined },
+  FieldEdit & { key: string; value: unknown; before?: unknown[] | string | undefined },
   Done & { value?: unknown }
 > = route('POST', '/api/entity/field-value');
 export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');

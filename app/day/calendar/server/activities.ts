@@ -5,6 +5,7 @@ import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
+import { refuseUnread } from '#core/server/unread-text.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { accountWith } from '#book/companies/server/door.ts';
@@ -127,6 +128,7 @@ interface Change {
   activity?: Partial<Activity>;
   activityId?: string;
   updates?: Partial<Activity>;
+  before?: { [field: string]: string } | undefined;
 }
 const change: Route<Change, Stored | { ok: true }> = { method: createActivity.method, path: createActivity.path };
 const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>;
@@ -191,6 +193,8 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
     await store.remove('activity', known.id);
     return { ok: true };
   }
+  const unread = refuseUnread(known, sent.updates ?? {}, sent.before);
+  if (unread) return unread;
   const activity = sent.action === 'complete' ? await complete(app, known) : await store.patch('activity', known.id, edits(sent, known));
   if (!activity) return refuse(404, 'This activity is not there any more.');
   const missedBy = sent.updates?.assignee ? app.use(recordSync).missedBy(activity) : '';
@@ -262,6 +266,7 @@ export const answerActivities: Answered[] = [
       activity: fields.optional(),
       activityId: key,
       updates: fields.optional(),
+      before: z.record(z.string(), z.string()).optional(),
     },
     (sent, app) => apply(app, sent),
   ),

@@ -53,11 +53,14 @@ export interface Stored extends Done {
 }
 // One address takes these; `action` tells them apart.
 export const createActivity: Route<{ action: 'create'; activity: Partial<Activity> }, Stored> = route('POST', '/api/activities');
-/** Changes only the fields sent; an empty text clears one. */
-export const updateActivity: Route<{ action: 'update'; activityId: string; updates: Partial<Activity> }, Stored> = route(
-  'POST',
-  '/api/activities',
-);
+/**
+ * Changes only the fields sent; an empty text clears one. `before` holds what the notes said when somebody began to change
+ * them: where they say something else by now, they are not replaced.
+ */
+export const updateActivity: Route<
+  { action: 'update'; activityId: string; updates: Partial<Activity>; before?: { notes?: string } | undefined },
+  Stored
+> = route('POST', '/api/activities');
 export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; activityId: string }, Done & { activity?: Activity }> =
   route('POST', '/api/activities');
 

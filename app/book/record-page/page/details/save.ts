@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import { meantFor, type Target } from '#core/page/meant-for.ts';
+import { replaceText, textsBefore } from '#core/page/replace-text.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -43,12 +44,13 @@ function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
 }
 
 /** Saves what was changed in the form, and only that: a colleague may have changed another field meanwhile. */
-async function save(state: PageState, changes: Fields): Promise<Target> {
+async function save(state: PageState, changes: Fields, textsThen: ReturnType<typeof textsBefore>): Promise<Target> {
   const { id, type } = state;
   if (!Object.keys(changes).length) return { id };
   const target = await meantFor(type, id, changes);
   if ('error' in target) return target;
-  const answer = await ask(saveRecord, { type: type as TableName, record: { ...changes, id: target.id }, existing: true });
+  const sent = { type: type as TableName, record: { ...changes, id: target.id }, existing: true } as const;
+  const answer = await replaceText(target.id === id ? textsThen : undefined, (before) => ask(saveRecord, { ...sent, before }));
   if (!answer.ok) return { error: answer.error || 'Save failed' };
   if (target.id === id) state.record = answer.record;
   return target;
@@ -64,7 +66,7 @@ export async function _edtDetailsSave(section: string = 'entity_details'): Promi
   on._cardEditSay(section, 'Saving…');
   const { stage, ...others } = changesIn(form, state);
   const closes = closesDeal(state.type, 'stage', state.record['stage'], stage);
-  const saved = await save(state, closes || stage === undefined ? others : { ...others, stage });
+  const saved = await save(state, closes || stage === undefined ? others : { ...others, stage }, textsBefore(form));
   if ('error' in saved) return on._cardEditSay(section, saved.error, true);
   await _edtHideCommit(state.type);
   if (on._entityDetailState?.id !== state.id) return;

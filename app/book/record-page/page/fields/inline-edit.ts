@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { replaceText } from '#core/page/replace-text.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
@@ -61,7 +62,9 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
     restore();
     return void on._oppMove(id, value);
   }
-  const answer = await ask(saveFieldValue, { entityType: type as TableName, entityId: id, key: field, value });
+  const sent = { entityType: type as TableName, entityId: id, key: field, value };
+  const isLong = control instanceof HTMLTextAreaElement;
+  const answer = await replaceText(isLong ? String(raw ?? '') : undefined, (before) => ask(saveFieldValue, { ...sent, before }));
   if (!answer.ok) {
     restore();
     refused.set(placeOf(edit), value);

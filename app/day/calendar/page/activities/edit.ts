@@ -5,12 +5,14 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { replaceText } from '#core/page/replace-text.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { type Activity, isToDo } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { clockOf, daysOf } from '../../shared/activity-days.ts';
-import { updateActivity } from '../../shared/activity-routes.ts';
+import { type Stored, updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
 import { subjectOf } from './card.ts';
@@ -101,11 +103,18 @@ function changesOf(id: string): Partial<Activity> {
   };
 }
 
+function store(id: string, updates: Partial<Activity>): Promise<Stored | Refused> {
+  const notes = document.querySelector<HTMLTextAreaElement>('#actEditNotes')?.defaultValue ?? '';
+  return replaceText(updates.notes === undefined ? undefined : { notes }, (before) =>
+    ask(updateActivity, { action: 'update', activityId: id, updates, before }),
+  );
+}
+
 /** Saves what was typed before the window goes for another reason; false when that was refused, which the window says. */
 export async function saveTyped(id: string): Promise<boolean> {
   const updates = changesOf(id);
   if (!Object.keys(updates).length) return true;
-  const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
+  const answer = await store(id, updates);
   if (!answer.ok) say(answer.error || 'Save failed', true);
   return answer.ok;
 }
@@ -114,7 +123,7 @@ export async function _activityEditSave(id: string): Promise<void> {
   say('Saving…');
   const updates = changesOf(id);
   const before = _activitiesCache[id];
-  const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
+  const answer = await store(id, updates);
   if (!answer.ok) return say(answer.error || 'Save failed', true);
   const { activity, missedBy } = answer;
   _activitiesCache[id] = activity;

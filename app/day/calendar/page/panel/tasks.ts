@@ -4,6 +4,7 @@ import { changedById } from '#core/page/changed-fields.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, field, select, textArea } from '#core/page/kit.ts';
+import { replaceText } from '#core/page/replace-text.ts';
 import type { ToastOptions } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -177,7 +178,8 @@ export function _actEditTaskSave(id: string): Promise<void> {
       ...(slotIn(values, minutes) ?? { meetingStart: '', meetingEnd: '', meetingTime: '' }),
     }),
   };
-  const saved = ask(updateActivity, { action: 'update', activityId: id, updates });
+  const notesThen = updates.notes === undefined ? undefined : { notes: ref?.notes ?? '' };
+  const saved = replaceText(notesThen, (before) => ask(updateActivity, { action: 'update', activityId: id, updates, before }));
   return write(saved, ({ activity }) => savedToast('Task updated', activity, ref?.meetingStart), 'Could not update');
 }
 
