@@ -34,6 +34,13 @@ export function show(id: string, isShown: boolean): void {
   if (element) element.hidden = !isShown;
 }
 
+/** `typed` for a line without which there is nothing to do: an empty one gets the caret. */
+export function needed(id: string): string {
+  const text = typed(id);
+  if (!text) document.getElementById(id)?.focus();
+  return text;
+}
+
 export function isTicked(id: string): boolean {
   return (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 }

@@ -1,7 +1,7 @@
 /** What can be done about a person who is named in a mail, without leaving the mail. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { needed } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -26,7 +26,7 @@ export async function _inboxOptOut(email: string, pressed?: HTMLElement): Promis
 }
 
 export async function _inboxEnrollGo(contactId: string, pressed?: HTMLButtonElement): Promise<void> {
-  const sequenceId = typed('zvEnrollSeq');
+  const sequenceId = needed('zvEnrollSeq');
   if (!sequenceId) return;
   const rest = atWork(pressed, 'Enrolling…');
   const answer = await ask(enrollContacts, { contactIds: [contactId], sequenceId });

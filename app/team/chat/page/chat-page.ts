@@ -2,7 +2,7 @@
 import { isIdOrMoment, isProtected, labelOf } from '#book/records/shared/columns.ts';
 import './chat.css';
 import { ask } from '#core/page/ask.ts';
-import { drawInto, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, needed, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, badge, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
@@ -210,7 +210,7 @@ export async function _chatRemove(control: HTMLButtonElement, email: string): Pr
 export const _chatNewKey = ({ key }: KeyboardEvent): void => void (key === 'Enter' && _chatNewChat());
 
 export async function _chatNewChat(): Promise<void> {
-  const toEmail = typed('chatNewEmail');
+  const toEmail = needed('chatNewEmail');
   if (!toEmail) return;
   say('chatNewMsg', 'Sending request…');
   const answer = await ask(requestConnection, { toEmail });

@@ -1,6 +1,6 @@
 // Puts people of the organization onto an account's team, and tells what each of them has written for their accounts.
 import { ask } from '#core/page/ask.ts';
-import { drawInto, typed } from '#core/page/form-lines.ts';
+import { drawInto, needed, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, figure, onPressBeside, openDialog, openFloat } from '#core/page/kit.ts';
@@ -139,7 +139,7 @@ export function _teamReportKey(press: KeyboardEvent): void {
 }
 
 export async function _teamReportRun(): Promise<void> {
-  const member = typed('teamReportName');
+  const member = needed('teamReportName');
   if (!member) return;
   drawInto('teamReportBody', empty({ text: 'Running…' }));
   const answer = await ask(memberMail, { member });

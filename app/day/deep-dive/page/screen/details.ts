@@ -1,4 +1,5 @@
 /** The record's own fields: what they say in the third column, and their editor in the fourth. */
+import { needed } from '#core/page/form-lines.ts';
 import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -129,7 +130,7 @@ function editorHtml(type: string, record: Partial<AnyRecord>): Html {
 /** Adds a line for a field that the record doesn't have yet; its value is stored with the others. */
 export function _ddAddField(): void {
   const [name, format, editor] = ['ddNewFieldName', 'ddNewFieldFmt', 'ddDetailsFields'].map((id) => document.getElementById(id));
-  const label = (name as HTMLInputElement | null)?.value.trim();
+  const label = needed('ddNewFieldName');
   if (!label || !editor) return;
   const key = label.toLowerCase().replace(/\s/g, '_');
   if (_ddNeverField(key))

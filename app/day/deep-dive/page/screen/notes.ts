@@ -2,7 +2,7 @@
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { isTicked, typed } from '#core/page/form-lines.ts';
+import { isTicked, needed, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, partHead, select, textArea } from '#core/page/kit.ts';
@@ -130,7 +130,7 @@ export function _ddAddNote(): void {
 }
 
 export async function _ddAddNoteSave(pressed: HTMLButtonElement): Promise<void> {
-  const text = typed('ddNoteText');
+  const text = needed('ddNoteText');
   if (!text || pressed.disabled || !(await store('ddNoteText', text, {}, pressed))) return;
   on._ddCloseModal();
   showToast({ kind: 'success', title: 'Note added' });

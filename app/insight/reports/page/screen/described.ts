@@ -1,6 +1,6 @@
 /** A report from one sentence: what an AI makes of it stands as chips, which can be changed, saved and run again. */
 import { ask } from '#core/page/ask.ts';
-import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
+import { drawInto, formFoot, needed, say, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, openTable, rowsOf, select, textArea, tryAgain } from '#core/page/kit.ts';
@@ -75,7 +75,7 @@ export async function reopenDescribed(): Promise<void> {
 }
 
 export async function _rbAi(): Promise<void> {
-  const prompt = typed('rbPrompt');
+  const prompt = needed('rbPrompt');
   if (!prompt) return;
   say('rbStatus', 'Asking the AI…');
   const answer = await ask(describeReport, { prompt });

@@ -1,4 +1,5 @@
 /** Making, renaming and deleting folders of mail and groups of companies. */
+import { needed } from '#core/page/form-lines.ts';
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, event, on } from '#core/page/handlers.ts';
@@ -8,7 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { folderKey } from '../../shared/bucket.ts';
 import { assignGroup, changeFolders, changeGroups } from '../../shared/routes.ts';
 import { inbox } from '../state.ts';
-import { below, closePopover, nameForm, nameIn, openPopover } from './popover.ts';
+import { below, closePopover, nameForm, openPopover } from './popover.ts';
 
 const popId = 'zvGroupPop';
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
@@ -28,7 +29,7 @@ export function _inboxFolderNew(press?: MouseEvent, moving = ''): void {
 }
 
 export async function _inboxFolderCreate(moving = ''): Promise<void> {
-  const name = nameIn('zvFldName');
+  const name = needed('zvFldName');
   if (!name) return;
   const answer = await ask(changeFolders, { action: 'create', name });
   if (!answer.ok) return failed('Create failed', answer.error);
@@ -52,7 +53,7 @@ export function _inboxFolderRename(press: MouseEvent | undefined, id: string, na
 }
 
 export async function _inboxFolderRenameGo(id: string): Promise<void> {
-  const name = nameIn('zvFldRen');
+  const name = needed('zvFldRen');
   if (!name) return;
   const answer = await ask(changeFolders, { action: 'rename', id, name });
   if (!answer.ok) return failed('Rename failed', answer.error);
@@ -80,7 +81,7 @@ export function _inboxGroupNew(press?: MouseEvent, companyId = ''): void {
 }
 
 export async function _inboxGroupCreate(companyId = ''): Promise<void> {
-  const name = nameIn('zvGrpNewName');
+  const name = needed('zvGrpNewName');
   if (!name) return;
   const answer = await ask(changeGroups, { action: 'create', name, kind: 'entity' });
   if (!answer.ok) return failed('Create failed', answer.error);
@@ -127,7 +128,7 @@ export function _inboxGroupRename(press: MouseEvent | undefined, id: string): vo
 }
 
 export async function _inboxGroupRenameGo(id: string): Promise<void> {
-  const name = nameIn('zvGrpRenName');
+  const name = needed('zvGrpRenName');
   if (!name) return;
   const answer = await ask(changeGroups, { action: 'rename', id, name });
   if (!answer.ok) return failed('Rename failed', answer.error);

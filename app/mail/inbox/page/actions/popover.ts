@@ -64,10 +64,4 @@ export function nameForm({ id, label, value = '', longest, ok, save, more }: Nam
 }
 
 export const typedIn = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
-/** A name without which there is nothing to do: where it lacks, the caret goes there. */
-export function nameIn(id: string): string {
-  const name = typedIn(id);
-  if (!name) document.getElementById(id)?.focus();
-  return name;
-}
 export const isTicked = (id: string): boolean => document.querySelector<HTMLInputElement>(`#${id}`)?.checked ?? false;

@@ -1,4 +1,5 @@
 /** A task from a message. */
+import { needed } from '#core/page/form-lines.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
@@ -11,7 +12,7 @@ import { isAccountKey } from '../../shared/bucket.ts';
 import { openAccount } from '../conversation/context.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
-import { nameIn, typedIn } from './popover.ts';
+import { typedIn } from './popover.ts';
 
 /** `who` is the address of the person it is about. */
 export function _inboxCreateTask(who: string, subject: string): void {
@@ -43,7 +44,7 @@ function accountInView(): string {
 }
 
 export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonElement): Promise<void> {
-  const [title, dueDate] = [nameIn('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
+  const [title, dueDate] = [needed('zvTaskNewTitle'), typedIn('zvTaskNewDue')];
   if (!title) return;
   Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
   const activity = {

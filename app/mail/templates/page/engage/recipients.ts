@@ -1,6 +1,6 @@
 /** The Engage dialog's recipients: chips, and people who are offered while one types. */
 import { ask } from '#core/page/ask.ts';
-import { show, typed } from '#core/page/form-lines.ts';
+import { needed, show } from '#core/page/form-lines.ts';
 import { call, event, type Handlers, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton, pill } from '#core/page/kit.ts';
@@ -105,7 +105,7 @@ function addressesIn(line: string): HeaderAddress[] {
 }
 
 export function _engAddRecipient(): void {
-  const line = typed('engRecipAdd');
+  const line = needed('engRecipAdd');
   if (!line) return;
   const people = addressesIn(line);
   if (!people.length) return void showToast({ kind: 'error', title: 'Enter a valid email address' });

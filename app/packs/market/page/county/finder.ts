@@ -1,6 +1,6 @@
 // Finding a county that the app doesn't know, and checking it on real rows before anything is saved.
 import { ask } from '#core/page/ask.ts';
-import { drawInto, isTicked, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, isTicked, needed, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, facts, field, sectionHead, select } from '#core/page/kit.ts';
@@ -35,8 +35,8 @@ async function finding<Answer extends { ok: true }>(
 }
 
 export async function _reCtySearchGo(): Promise<void> {
-  const q = typed('reCtyQ');
-  if (!q) return document.getElementById('reCtyQ')?.focus();
+  const q = needed('reCtyQ');
+  if (!q) return;
   const sentence = `Looking for ${q}, then reading each one that looks likely… this takes a moment, because a title is not evidence.`;
   await finding(sentence, 'Find a county', 'could not search', () => ask(routes.searchCounty, { q }), _reCtyFoundPaint);
 }
@@ -46,14 +46,14 @@ const searched = (): string => /^[^,\d]*\bcounty\b/i.exec(typed('reCtyQ'))?.[0] 
 
 /** Reads one layer and shows its rows. One that a search found is named for the county, for layers are called "Taxlots". */
 export async function _reCtyPasteGo(fromSearch?: string): Promise<void> {
-  const url = fromSearch ?? typed('reCtyUrl');
+  const url = fromSearch ?? needed('reCtyUrl');
   if (!url) return;
   const use = (probe: Probe): void => _reCtyUse({ ...probe, name: (fromSearch && searched()) || probe.name });
   await finding('Reading that layer…', 'Read a layer', 'could not read it', () => ask(routes.probeCounty, { url }), use);
 }
 
 export async function _reCtyCrawlGo(): Promise<void> {
-  const url = typed('reCtyRoot');
+  const url = needed('reCtyRoot');
   if (!url) return;
   const sentence = `Walking ${url} — folder by folder, reading what is on each layer rather than what it is called. This takes a minute.`;
   await finding(sentence, 'Walk a county server', 'could not read that server', () => ask(routes.crawlCounty, { url }), _reCtyCrawlPaint);
