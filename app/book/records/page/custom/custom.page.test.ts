@@ -301,6 +301,21 @@ test('a type’s relationship cards are on its records’ pages, each with the l
   expect(SECTION_REGISTRY['rc-1']?.tables).toContain('partner');
 });
 
+test('a relationship card that was removed comes back by Undo; one that could not be removed says so', async () => {
+  await open();
+  const before = structuredClone(boat.relatedCards);
+  const path = '/api/entity-types/boat/fields';
+  answers[path] = { ok: false, error: 'The disk is full.' };
+  await on._ceRemoveCustomCard('rc-1');
+  expect([toast(), _edtDefByType['boat']?.relatedCards]).toEqual(['The cards were not saved', before]);
+  answers[path] = { ok: true };
+  await on._ceRemoveCustomCard('rc-1');
+  expect([toast(), sent(path)]).toEqual(['Owners removed', { relatedCards: [] }]);
+  document.querySelector<HTMLElement>('#toasts > :last-child .acts button')?.click();
+  await vi.waitFor(() => expect(_edtDefByType['boat']?.relatedCards).toEqual(before));
+  expect(sent(path)).toEqual({ relatedCards: before });
+});
+
 test('a record of the user’s own types is made where one to link is searched for', async () => {
   await open();
   on._customEntityLinkOpen();

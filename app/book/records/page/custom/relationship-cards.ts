@@ -5,6 +5,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { offerUndo } from '#core/page/way-back.ts';
 import { isTableName, linksChanged } from '#core/shared/records.ts';
 import { _lmRect, type Rect } from '#book/record-page/shared/grid.ts';
 import { isPages, isPlaced, type LayoutEntry } from '#book/record-page/shared/layout.ts';
@@ -108,19 +109,28 @@ export async function _customEntityLoadRelated(): Promise<void> {
   await on._zvCardRefresh(['related_records', 'contacts', 'opportunities', ...cards]);
 }
 
-/** Stores which such cards the pages of the open record's type have. */
-export async function _ceSaveRelatedCards(cards: Partial<RelatedCard>[]): Promise<void> {
+/** Stores which such cards the pages of the open record's type have; whether it could. */
+export async function _ceSaveRelatedCards(cards: Partial<RelatedCard>[]): Promise<boolean> {
   const type = openRecord()?.type ?? '';
   const def = _edtDef(type);
-  if (!def || !isTableName(type)) return;
+  if (!def || !isTableName(type)) return false;
   const answer = await ask(saveTypeFields, { type, relatedCards: cards });
   if (answer.ok) _edtDefByType[type] = answer.typeDef ?? { ...def, relatedCards: cards as RelatedCard[] };
+  else showToast({ kind: 'error', title: 'The cards were not saved', msg: answer.error });
   await on._entityDetailRefresh();
+  return answer.ok;
 }
 
 export async function _ceRemoveCustomCard(id: string): Promise<void> {
-  const cards = _edtDef(openRecord()?.type ?? '')?.relatedCards ?? [];
-  await _ceSaveRelatedCards(cards.filter((card) => card.id !== id));
+  const type = openRecord()?.type ?? '';
+  const cards = (): RelatedCard[] => _edtDef(type)?.relatedCards ?? [];
+  const at = cards().findIndex((card) => card.id === id);
+  const card = cards()[at];
+  if (!card || !(await _ceSaveRelatedCards(cards().toSpliced(at, 1)))) return;
+  offerUndo({ kind: 'info', title: `${titleOf(card)} removed`, msg: 'The records stay linked.' }, () => {
+    if (openRecord()?.type === type) return _ceSaveRelatedCards(cards().toSpliced(at, 0, card));
+    return showToast({ kind: 'error', title: 'It can’t come back', msg: 'Open a record of the same type first.' });
+  });
 }
 
 export async function _customEntityUnlink(id: string): Promise<void> {
