@@ -134,7 +134,7 @@ export async function _ceRemoveCustomCard(id: string): Promise<void> {
 }
 
 export async function _customEntityUnlink(id: string): Promise<void> {
-  await joinOpen(id, 'unlink');
+  if (!(await joinOpen(id, 'unlink'))) showToast({ kind: 'error', title: 'Unlink failed' });
   await _customEntityLoadRelated();
 }
 

@@ -4,7 +4,7 @@ import { chooseFiles } from '#core/page/choose-files.ts';
 import { dataAddress } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import { _zvShrinkImage } from '#core/page/shrink-image.ts';
-import type { ToastOptions } from '#core/page/toast.ts';
+import { tellWhile, type ToastOptions } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -131,8 +131,18 @@ export async function _phCoverDataUrl(
   }
 }
 
+/** The records whose photos are being copied: a second press would copy those again that are there by then. */
+const copying = new Set<string>();
+
 /** Copies photos onto a record, which then belong to it: what happens to the others later doesn't reach them. */
 export async function _phCopyFrom(fromType: string, fromId: string, toType: string, toId: string): Promise<void> {
+  if (copying.has(toId)) return;
+  copying.add(toId);
+  const work = copyAll(fromType, fromId, toType, toId).finally(() => copying.delete(toId));
+  await tellWhile({ kind: 'info', title: 'Copying the photos…', persistent: true }, work);
+}
+
+async function copyAll(fromType: string, fromId: string, toType: string, toId: string): Promise<void> {
   const photos = await _phDocs(fromType, fromId).then(
     (all) => all.slice(0, _PH_MAX),
     (error: unknown) => on._bzFail('The photos could not be read', error),

@@ -74,3 +74,10 @@ test('of the files that are dropped the pictures come last, and what is left out
     msg: 'IMG_1.HEIC: it can’t be shown here. Save it as a JPEG, then add that.\nplan.pdf: it is no picture.',
   });
 });
+
+test('photos are copied once, however often that is pressed meanwhile', async () => {
+  const before = toasts.length;
+  const copy = (): Promise<void> => gallery._phCopyFrom('property', 'P', 'on_market', 'L');
+  await Promise.all([copy(), copy()]);
+  expect(toasts.slice(before)).toEqual([{ title: 'No photo was copied', msg: 'None of them can be read.' }]);
+});
