@@ -96,7 +96,7 @@ export function keepPlace(isNotice = false): void {
   });
   // A menu gives the focus back to its button before its work begins.
   const moved = ({ target }: Event): void => {
-    if (!(target as Element).matches('.panel')) atWork = place = placeNow();
+    if (!(target as Element).closest('.toast') && !(target as Element).matches('.panel')) atWork = place = placeNow();
   };
   // A file is chosen outside the page, in any time.
   const giveUp = (): void => (document.hasFocus() ? leave() : wait());
