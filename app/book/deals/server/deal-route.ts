@@ -16,7 +16,7 @@ import { createDeal, type DealFields, dealList, type Updated } from '../shared/d
 import { businessTypeOf } from '../shared/business-type.ts';
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { isClosing, isOpen, isWon, spelledStage, stoodBefore } from '../shared/stages.ts';
+import { isClosing, isOpen, isWon, spelledStage, stageName, stoodBefore } from '../shared/stages.ts';
 import { ownerOfNew } from './own-deals.ts';
 import { endOwnership, ownNamed, wonByHand } from './ownership.ts';
 
@@ -99,9 +99,10 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
 }
 
 /** The store refuses to move a closed deal, for this route as for every other. */
-async function update({ store, use, now }: App, oppId: string, sent: DealFields): Promise<Updated> {
+async function update({ store, use, now }: App, oppId: string, sent: DealFields, from?: string): Promise<Updated> {
   const before = store.get('opportunity', oppId);
   if (!before) return gone;
+  if (from !== undefined && stageName(before) !== from) return { ok: false, error: `It was moved to ${stageName(before)} meanwhile.` };
   const fields = readFields(sent, new Date(now()).toISOString(), before);
   if (typeof fields === 'string') return { ok: false, error: fields };
   use(wonByHand).add(oppId);
@@ -147,7 +148,7 @@ const dealFields = z.looseObject({ name: text, stage: text, companyId: text }).t
 const oppId = z.string();
 const changes = z.discriminatedUnion('action', [
   z.object({ action: z.literal('create'), opp: dealFields }),
-  z.object({ action: z.literal('update'), oppId, updates: dealFields }),
+  z.object({ action: z.literal('update'), oppId, updates: dealFields, from: text }),
   z.object({ action: z.literal('delete'), oppId }),
   z.object({ action: z.literal('cancel-contract'), oppId, endDate: z.iso.date() }),
 ]);
@@ -168,7 +169,7 @@ export const answerDeals: Answered[] = [
   }),
   answer(change, changes, (sent, app) => {
     if (sent.action === 'create') return create(app, sent.opp);
-    if (sent.action === 'update') return update(app, sent.oppId, sent.updates);
+    if (sent.action === 'update') return update(app, sent.oppId, sent.updates, sent.from);
     return sent.action === 'delete' ? remove(app, sent.oppId) : cancelContract(app, sent.oppId, sent.endDate);
   }),
 ];

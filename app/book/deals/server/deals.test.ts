@@ -93,6 +93,13 @@ test('a deal that was moved by mistake goes back as if it had never left its sta
   expect(app.store.get('opportunity', 'd1')).toMatchObject({ stage: 'Negotiation', stageHistory: [{}, { from: 'Proposal' }] });
   await app.update(moved.was);
   expect(app.store.get('opportunity', 'd1')).toMatchObject(standing);
+
+  // Another window moved it on before the move here was taken back.
+  await app.update({ stage: 'Negotiation' });
+  await app.update({ stage: 'Qualified' });
+  const takenBack = await app.api(routes.updateDeal, { action: 'update', oppId: 'd1', updates: moved.was, from: 'Negotiation' });
+  expect(takenBack).toEqual({ ok: false, error: 'It was moved to Qualified meanwhile.' });
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ stage: 'Qualified' });
 });
 
 test('a win moves the quota, and its products make the account a customer until they are cancelled', async () => {

@@ -24,8 +24,11 @@ export type Updated =
 
 // One address takes these; `action` tells them apart.
 export const createDeal: Route<{ action: 'create'; opp: DealFields }, { ok: true; id: string; opp: Opportunity }> = route('POST', path);
-/** Changes only the fields sent. */
-export const updateDeal: Route<{ action: 'update'; oppId: string; updates: DealFields }, Updated> = route('POST', path);
+/** Changes only the fields sent. Whoever takes back a move names the stage it led to in `from`: a deal that was moved on since stays. */
+export const updateDeal: Route<{ action: 'update'; oppId: string; updates: DealFields; from?: string | undefined }, Updated> = route(
+  'POST',
+  path,
+);
 export const deleteDeal: Route<{ action: 'delete'; oppId: string }, { ok: true }> = route('POST', path);
 /** The deal stays won; its yearly revenue counts no more from `endDate`, a day, and its renewal is closed. */
 export const endContract: Route<{ action: 'cancel-contract'; oppId: string; endDate: string }, { ok: true; renewalClosed: boolean }> =

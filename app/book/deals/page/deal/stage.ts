@@ -27,11 +27,12 @@ export async function moveDeal(oppId: string, stage: string): Promise<Updated | 
 }
 
 /** Says where a deal was moved, with a press that takes it back: it has then stood there all the while. */
-export function sayMoved(title: string, { opp: { id }, was }: Moved): void {
+export function sayMoved(title: string, { opp, was }: Moved): void {
+  const { id } = opp;
   const said = { kind: 'success', title } as const;
   if (!was) return void showToast(said);
   async function moveBack(): Promise<void> {
-    const answer = await ask(updateDeal, { action: 'update', oppId: id, updates: was! });
+    const answer = await ask(updateDeal, { action: 'update', oppId: id, updates: was!, from: stageName(opp) });
     if (!answer.ok) showToast({ kind: 'error', title: 'Could not move it back', msg: answer.error });
     else if (openDeal()?.id === id) await on.loadEntity('opportunity', id);
   }

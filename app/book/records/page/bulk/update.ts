@@ -7,7 +7,7 @@ import { offerUndo } from '#core/page/way-back.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { grouped } from '#core/shared/counted.ts';
 import { type Standing, updateDeal } from '#book/deals/shared/deal-routes.ts';
-import { closesDeal } from '#book/deals/shared/stages.ts';
+import { closesDeal, spelledStage } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import { labelOf, type Column } from '../../shared/columns.ts';
@@ -170,9 +170,9 @@ async function putBack(type: TableName, field: string, held: readonly { id: stri
 }
 
 /** Takes deals back to where each of them stood, as if they had never left. */
-async function moveBack(moved: readonly { id: string; stood: Standing }[]): Promise<void> {
+async function moveBack(moved: readonly { id: string; stood: Standing }[], from: string): Promise<void> {
   let failed = 0;
-  for (const { id, stood } of moved) if (!(await ask(updateDeal, { action: 'update', oppId: id, updates: stood })).ok) failed += 1;
+  for (const { id, stood } of moved) if (!(await ask(updateDeal, { action: 'update', oppId: id, updates: stood, from })).ok) failed += 1;
   if (failed) showToast({ kind: 'error', title: `${grouped(failed)} could not be put back` });
   await loadList('opportunity');
 }
@@ -201,7 +201,7 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
   const canPutBack = held.length > 0 && held.length === succeeded && !choicesOf({ type, field: key });
   const { actionLabel: label, onclickJs: js, duration } = _etWhichFailed(failures);
   const which = label && js ? { actions: [{ label, js }], duration } : {};
-  if (moved.length) offerUndo({ ...said, ...which }, () => moveBack(moved));
+  if (moved.length) offerUndo({ ...said, ...which }, () => moveBack(moved, spelledStage(value)));
   else if (canPutBack && isTableName(type)) offerUndo({ ...said, ...which }, () => putBack(type, key, held));
   else showToast({ ...said, ...which });
   closeBulkUpdateModal();
