@@ -97,7 +97,12 @@ export function _mailCounterparty(message: Partial<InboxMessage>): string {
   const { from, to, addr, contactEmail } = message;
   const lines = { in: [from, addr, to], out: [to, contactEmail, addr], '': [to, from, addr] }[_mailDirOf(message)];
   const own = ownAddresses();
-  return lines.flatMap(_inboxAddrsIn).find((address) => !own.includes(address)) ?? '';
+  // One after the other: a mail to a whole company names thousands, and each row that is drawn asks.
+  for (const line of lines) {
+    const other = _inboxAddrsIn(line).find((address) => !own.includes(address));
+    if (other) return other;
+  }
+  return '';
 }
 
 /** A domain's entry, else that of the nearest domain above it. Domains come from outside: `constructor` names nothing. */
