@@ -261,7 +261,7 @@ test('a draft is sent by the second press, as edited; after a refused save nothi
   const button = document.querySelector<HTMLButtonElement>('#briefDraftModal .primary')!;
   server.answers['POST /api/brief/draft'] = { ok: true };
   await on._briefDraftSave('d1');
-  expect(sent('/api/brief/draft')).toEqual([{ id: 'd1', subject: 'Hello' }]);
+  expect(sent('/api/brief/draft')).toEqual([{ id: 'd1', subject: 'Hello', before: { subject: 'Hello', body: 'Hi Dana' } }]);
 
   text().value = 'Hi Dana, Thursday?';
   text().dispatchEvent(new Event('input'));

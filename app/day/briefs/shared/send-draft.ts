@@ -44,11 +44,14 @@ export interface Variant {
   body: string;
 }
 export const readBriefDraft: Route<{ id: string }, { ok: true; draft: ReviewedDraft }> = route('GET', '/api/brief/draft');
-/** Without `body` the text stays as it is, its styles too. */
-export const saveBriefDraft: Route<{ id: string; subject: string; body?: string | undefined }, { ok: true }> = route(
-  'POST',
-  '/api/brief/draft',
-);
+/**
+ * Without `body` the text stays as it is, its styles too. `before` holds what the draft said when it was opened: one that
+ * says something else by now is not replaced.
+ */
+export const saveBriefDraft: Route<
+  { id: string; subject: string; body?: string | undefined; before?: { subject: string; body: string } | undefined },
+  { ok: true }
+> = route('POST', '/api/brief/draft');
 export const scheduleDraft: Route<{ id: string; dueAt: string; subject: string; body?: string | undefined }, { ok: true }> = route(
   'POST',
   '/api/brief/schedule-draft',

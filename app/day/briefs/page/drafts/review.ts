@@ -6,6 +6,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, openMenu, textArea } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import { replaceText } from '#core/page/replace-text.ts';
 import { showToast } from '#core/page/toast.ts';
 import { localFormat } from '#book/records/shared/local-format.ts';
 import {
@@ -99,9 +100,14 @@ export function _briefDraftClose(): void {
 async function save(id: string): Promise<boolean> {
   const { subject, body } = written();
   const isUntouched = _briefDraftHtmlInfo?.id === id && _briefDraftHtmlInfo.extracted === body;
-  const answer = await ask(saveBriefDraft, { id, subject, ...(!isUntouched && { body }) });
+  const opened = open?.id === id ? { subject: open.subject, body: open.bodyText } : undefined;
+  const answer = await replaceText(opened, (before) =>
+    // Whoever puts their words in the place of others sends all of them.
+    ask(saveBriefDraft, { id, subject, ...(!(isUntouched && before) && { body }), before }),
+  );
   if (!answer.ok) failed('Save failed', answer.error);
   else typed.delete(id);
+  if (answer.ok && open?.id === id) open = { ...open, subject, bodyText: body };
   return answer.ok;
 }
 
@@ -297,6 +303,7 @@ export async function _briefSchedSet(id: string, choice: number): Promise<void> 
   if (!when || Number.isNaN(when.getTime())) return void showToast({ kind: 'error', title: 'Pick a time' });
   on._briefSnoozeClose();
   document.querySelector<HTMLDialogElement>('#briefSchedModal')?.close();
+  if (!(await save(id))) return;
   const { subject, body } = written();
   const isUntouched = _briefDraftHtmlInfo?.id === id && _briefDraftHtmlInfo.extracted === body;
   const answer = await ask(scheduleDraft, { id, dueAt: when.toISOString(), subject, ...(!isUntouched && { body }) });

@@ -57,7 +57,11 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   });
   await app.api(saveBriefDraft, { id, subject: 'Sensors' });
   expect(app.store.get('email_send', id)).toMatchObject({ subject: 'Sensors', html: expect.stringContaining('<b>Ann</b>') });
-  await app.api(saveBriefDraft, { id, subject: 'Sensors', body: 'Thursday at ten?' });
+  // Another window has changed its subject since this one opened it.
+  const before = { subject: 'The sensors', body: 'Hello Ann\n\nThursday?' };
+  const unread = await app.api(saveBriefDraft, { id, subject: 'The sensors', body: 'Friday?', before });
+  expect(unread).toMatchObject({ ok: false, now: 'Sensors' });
+  await app.api(saveBriefDraft, { id, subject: 'Sensors', body: 'Thursday at ten?', before: { ...before, subject: 'Sensors' } });
   expect(await Promise.all([app.api(sendDraft, { id }), app.api(sendDraft, { id })])).toMatchObject([{ ok: true }, { ok: false }]);
   expect(await app.api(sendDraft, { id })).toMatchObject({ already: true });
   expect(smtp.deliveries.map(({ source }) => [source.includes('Thursday at ten?'), source.includes('Hello')])).toEqual([[true, false]]);

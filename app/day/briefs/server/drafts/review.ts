@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { atEndOfBody } from '#core/server/edit-html.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { refuseUnread } from '#core/server/unread-text.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -125,6 +126,7 @@ async function writeAgain(app: App, draft: EmailSend, { note, variants = 0, subj
 
 const id = z.string().min(1);
 const text = { subject: z.string().optional(), body: z.string().optional() };
+const words = z.object({ subject: z.string(), body: z.string() });
 
 export const answerReview: Answered[] = [
   answer(readBriefDraft, { id }, async ({ id: draftId }, app) => {
@@ -136,8 +138,11 @@ export const answerReview: Answered[] = [
     const inComposer = draft.kind === 'user_draft';
     return { ok: true, draft: { id: draftId, ...shown, inComposer } };
   }),
-  answer(saveBriefDraft, { id, subject: z.string(), body: z.string().optional() }, async (sent, app) => {
-    if (!waiting(app, sent.id)) return refuse(409, gone);
+  answer(saveBriefDraft, { id, subject: z.string(), body: z.string().optional(), before: words.optional() }, async (sent, app) => {
+    const draft = waiting(app, sent.id);
+    if (!draft) return refuse(409, gone);
+    const unread = refuseUnread({ subject: firstText(draft, 'subject'), body: textOf(app, draft) }, sent, sent.before);
+    if (unread) return unread;
     await app.store.patch('email_send', sent.id, edited(sent.subject, sent.body));
     return { ok: true };
   }),
