@@ -1,10 +1,10 @@
 import type { Refused } from '#core/shared/route.ts';
 import { showConfirm } from './questions.ts';
 
-/** What the long texts that were changed in a form said as it was drawn; nothing where none was. */
-export function textsBefore(form: ParentNode): { [name: string]: string } | undefined {
-  const boxes = [...form.querySelectorAll<HTMLTextAreaElement>('textarea[name]')].filter((box) => box.value !== box.defaultValue);
-  return boxes.length ? Object.fromEntries(boxes.map(({ name, defaultValue }) => [name, defaultValue])) : undefined;
+/** What the long texts that were changed in a form said as it was drawn; nothing where none was. `attribute` names their fields. */
+export function textsBefore(form: ParentNode, attribute: string = 'name'): { [name: string]: string } | undefined {
+  const boxes = [...form.querySelectorAll<HTMLTextAreaElement>(`textarea[${attribute}]`)].filter((box) => box.value !== box.defaultValue);
+  return boxes.length ? Object.fromEntries(boxes.map((box) => [box.getAttribute(attribute)!, box.defaultValue])) : undefined;
 }
 
 /**

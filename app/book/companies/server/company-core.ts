@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { refuseUnread } from '#core/server/unread-text.ts';
 import { fieldFormats, heirs } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyCore, companyFamily, type Kin } from '../shared/company-core.ts';
@@ -10,10 +11,12 @@ const fields = z.record(z.string(), z.unknown());
 
 export const answerCompanyCore: Answered = answer(
   companyCore,
-  { id: z.string(), fields, extraFields: z.record(z.string(), z.string()).optional() },
-  async ({ id, fields: core, extraFields }, { store, use }) => {
+  { id: z.string(), fields, extraFields: z.record(z.string(), z.string()).optional(), before: z.record(z.string(), z.string()).optional() },
+  async ({ id, fields: core, extraFields, before }, { store, use }) => {
     // The form may have stood open while the company was merged with another.
     const stored = store.get('company', id) ?? store.get('company', use(heirs)(id));
+    const unread = stored && refuseUnread(stored, { ...extraFields, ...core }, before);
+    if (unread) return unread;
     const read = use(fieldFormats).readTyped('company', { ...extraFields, ...core }, stored);
     if (typeof read === 'string') return refuse(400, read);
     const record = stored && (await store.patch('company', stored.id, { ...read, id: stored.id }));

@@ -7,6 +7,8 @@ export interface CompanyChange {
   fields: { readonly [field: string]: unknown };
   /** Fields that an import or a user added. */
   extraFields?: { readonly [field: string]: string };
+  /** What its long texts said when somebody began to change them: one that says something else by now is not replaced. */
+  before?: { [field: string]: string } | undefined;
 }
 /** Changes a company, and gives it as it is stored then. */
 export const companyCore: Route<CompanyChange, { ok: true; record: Company }> = route('POST', '/api/company-core');

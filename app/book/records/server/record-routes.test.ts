@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { companyCore } from '#book/companies/shared/company-core.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { importDefinition } from '#book/imports/shared/import-definition.ts';
 import { updateActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -340,11 +341,13 @@ test('a long text that was changed elsewhere since somebody began to write is no
       const record = { id: 'c1', companyDescription };
       return app.api(saveRecord, { type: 'company', record, existing: true, before: { companyDescription: before } });
     },
+    account: (companyDescription: string, before: string) =>
+      app.api(companyCore, { id: 'c1', fields: { companyDescription }, before: { companyDescription: before } }),
     task: (notes: string, before: string) =>
       app.api(updateActivity, { action: 'update', activityId: 'a1', updates: { notes }, before: { notes: before } }),
   };
   for (const [name, write] of Object.entries(ways)) {
-    const theirs = name === 'form' ? 'Mine' : 'Theirs';
+    const theirs = name === 'form' || name === 'account' ? 'Mine' : 'Theirs';
     expect(await write('Unread', 'Old'), name).toMatchObject({ ok: false, now: theirs });
     expect(await write('Mine', theirs), name).toMatchObject({ ok: true });
   }

@@ -138,7 +138,7 @@ export function fieldsCard(blocks: readonly Block[], shown: Shown): Html {
 
 /** Stores a plain field as it was typed, on the record that it was typed for. */
 export async function _ccFieldSave(
-  input: HTMLInputElement | HTMLSelectElement,
+  input: HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement,
   _cardId: string,
   _blockId: string,
   type: string,
@@ -149,9 +149,14 @@ export async function _ccFieldSave(
   const { value = '' } = input;
   const before = openRecord(type, id)?.record[key];
   const closes = closesDeal(type, key, before, value);
-  const isDone = closes ? await on._oppMove(id, value) : await storeValue(type, id, key, value);
+  const box = input instanceof HTMLTextAreaElement ? input : undefined;
+  const textThen = box?.defaultValue;
+  // What is typed while this is being saved goes over these words.
+  if (box) box.defaultValue = value;
+  const isDone = closes ? await on._oppMove(id, value) : await storeValue(type, id, key, value, textThen);
   // What was typed stays to be put right; a choice that wasn't taken would pass for the deal's own.
   if (!isDone && input instanceof HTMLSelectElement) input.value = _ccFlattenValue(before);
+  if (!isDone && box) box.defaultValue = textThen ?? '';
   if (!isDone || closes) return;
   const line = input.closest('.field');
   line?.classList.add('cc-saved');

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { replaceText } from '#core/page/replace-text.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
@@ -23,11 +24,18 @@ export function listUnderWay(type: string, id: string, key: string): unknown[] |
 
 /**
  * Stores one field of a record, one save after another, and says when that fails. Only the record it was sent for gets the
- * value. A list comes with what it held before the change.
+ * value. A list or a long text comes with what it held before the change.
  */
-export async function storeValue(entityType: string, entityId: string, key: string, value: unknown, before?: unknown[]): Promise<boolean> {
+export async function storeValue(
+  entityType: string,
+  entityId: string,
+  key: string,
+  value: unknown,
+  before?: unknown[] | string,
+): Promise<boolean> {
+  const sent = { entityType: entityType as TableName, entityId, key, value };
   const saved = last.then(() =>
-    ask(saveFieldValue, { entityType: entityType as TableName, entityId, key, value, before: storedBefore(before) }),
+    replaceText(typeof before === 'string' ? before : storedBefore(before), (then) => ask(saveFieldValue, { ...sent, before: then })),
   );
   last = saved;
   const field = fieldOf(entityType, entityId, key);
@@ -35,9 +43,9 @@ export async function storeValue(entityType: string, entityId: string, key: stri
   const answer = await saved;
   const isLatest = underWay.get(field) === value && underWay.delete(field);
   if (!answer.ok) showToast({ kind: 'error', title: answer.error || 'Could not save' });
-  if (!answer.ok && before && Array.isArray(value)) unsaved.set(value, before);
+  if (!answer.ok && Array.isArray(before) && Array.isArray(value)) unsaved.set(value, before);
   const open = answer.ok && openRecord(entityType, entityId);
   // A list that was changed again meanwhile is sent again too.
-  if (open && (!before || isLatest || open.record[key] === value)) open.record[key] = answer.value ?? value;
+  if (open && (!Array.isArray(before) || isLatest || open.record[key] === value)) open.record[key] = answer.value ?? value;
   return answer.ok;
 }

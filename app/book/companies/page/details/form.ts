@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
+import { replaceText, textsBefore } from '#core/page/replace-text.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
@@ -56,7 +57,8 @@ export async function _coDetailsSave(): Promise<void> {
     .filter(([key]) => !COMPANY_CORE_FIELDS.some((field) => field.key === key))
     .map(([key, text]) => [key, text.trim()]);
   on._cardEditSay('company_details', 'Saving…');
-  const answer = await ask(companyCore, { id: state.id, fields: Object.fromEntries(core), extraFields: Object.fromEntries(extra) });
+  const sent = { id: state.id, fields: Object.fromEntries(core), extraFields: Object.fromEntries(extra) };
+  const answer = await replaceText(textsBefore(form), (before) => ask(companyCore, { ...sent, before }));
   if (!answer.ok) return on._cardEditSay('company_details', answer.error || 'Save failed', true);
   if (on._entityDetailState?.id !== state.id) return;
   on._entityDetailState.record = { ...answer.record };

@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { replaceText, textsBefore } from '#core/page/replace-text.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -13,8 +14,10 @@ export async function _ddSaveRecord(
   record: Changes,
   done?: (stored: AnyRecord) => unknown,
   always?: () => unknown,
+  textsThen?: ReturnType<typeof textsBefore>,
 ): Promise<void> {
-  const answer = await ask(saveRecord, { type: type as TableName, record, existing: true });
+  const sent = { type: type as TableName, record, existing: true } as const;
+  const answer = await replaceText(textsThen, (before) => ask(saveRecord, { ...sent, before }));
   if (answer.ok) {
     showToast({ kind: 'success', title: 'Saved' });
     done?.(answer.record);
@@ -39,7 +42,8 @@ export function saveEditor(
 ): Promise<void> | undefined {
   const editor = document.getElementById(editorId);
   if (!editor || !id) return undefined;
-  return _ddSaveRecord(type, { ...changesIn(editor, attribute), id }, done, atWork(button, 'Saving…'));
+  const textsThen = textsBefore(editor, attribute);
+  return _ddSaveRecord(type, { ...changesIn(editor, attribute), id }, done, atWork(button, 'Saving…'), textsThen);
 }
 
 /** The account of the chosen record, which mail is filed under; empty for a record without one. */
