@@ -97,17 +97,21 @@ test('a name typed in a menu leads to it, as a letter leads to each that begins 
   }
 });
 
-test('a menu in which nothing can be chosen yet tells why to whoever has it read aloud', async () => {
-  document.body.insertAdjacentHTML('afterbegin', '<button>Research</button>');
-  const button = document.querySelector('button')!;
-  button.focus();
-  const menu = openMenu(button, [
-    { label: 'Ask an AI — none is set up yet', disabled: true },
-    'line',
-    { label: 'Audit websites — no key yet', disabled: true },
-  ]);
-  expect(document.activeElement).toBe(menu);
-  expect(menu.getAttribute('aria-description')).toBe('Ask an AI — none is set up yet. Audit websites — no key yet');
+test('the keys also lead to what a menu can’t do now, which says why and does nothing', async () => {
+  const at = { clientX: 20, clientY: 20 };
+  const focused = (): string | undefined => document.activeElement?.textContent;
+  let runs = 0;
+  const ai = { label: 'Ask an AI — none is set up yet', disabled: true, run: () => runs++ };
+  const audit = { label: 'Audit websites — no key yet', disabled: true };
+  const menu = openMenu(at, [ai, { label: 'Search' }, 'line', audit]);
+  expect(focused()).toBe('Search');
+  await userEvent.keyboard('{ArrowDown}');
+  expect(focused()).toBe(audit.label);
+  await userEvent.keyboard('{ArrowDown}{Enter}');
+  expect([focused(), runs, menu.matches(':popover-open')]).toEqual([ai.label, 0, true]);
+  menu.hidePopover();
+
+  openMenu(at, [ai, audit]);
+  expect(focused()).toBe(ai.label);
   await userEvent.keyboard('{Escape}');
-  expect(document.activeElement).toBe(button);
 });

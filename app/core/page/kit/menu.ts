@@ -14,6 +14,7 @@ export interface MenuItem {
   hint?: string;
   on?: boolean;
   danger?: boolean;
+  /** It can't be chosen now. The keys still lead to it, for its words say why. */
   disabled?: boolean;
   run?(): unknown;
   /** A menu of its own, opened at the side. */
@@ -27,13 +28,13 @@ function entryHtml(entry: MenuEntry, at: number): Html {
   const { id, label, detail, icon, hint, on, danger, disabled, items } = entry;
   const words = detail ? html`<span class="two-lines">${label}<small>${detail}</small></span>` : label;
   const role = on === undefined ? 'menuitem' : 'menuitemradio';
-  const classes = [on && 'on', danger && 'danger'].filter(Boolean).join(' ');
+  const classes = [on && 'on', disabled ? 'muted' : danger && 'danger'].filter(Boolean).join(' ');
   const own = {
     id,
     type: 'button',
     role,
     tabindex: -1,
-    disabled,
+    'aria-disabled': disabled && 'true',
     class: classes || undefined,
     'data-at': at,
     'aria-checked': on === undefined ? undefined : String(on),
@@ -67,7 +68,7 @@ function named(items: HTMLElement[], now: number, key: string, typed: Typed): HT
 }
 
 function follow(menu: HTMLElement, key: string, typed: Typed): boolean {
-  const items = [...menu.querySelectorAll<HTMLElement>(':scope > button:not([disabled])')];
+  const items = [...menu.querySelectorAll<HTMLElement>(':scope > button')];
   const now = items.indexOf(document.activeElement as HTMLElement);
   const steps: Record<string, number> = {
     ArrowDown: now + 1,
@@ -80,21 +81,13 @@ function follow(menu: HTMLElement, key: string, typed: Typed): boolean {
   return next !== undefined;
 }
 
-/** Where nothing can be chosen yet, no item takes the focus: the menu has it and reads out why. */
-function tellAll(menu: HTMLElement): void {
-  const reasons = [...menu.querySelectorAll('button')].map(({ textContent }) => textContent.trim());
-  menu.setAttribute('aria-description', reasons.join('. '));
-  menu.tabIndex = -1;
-  menu.focus();
-}
-
 /** Opens a menu at an element or at the pointer. Arrows, Home, End and the letters of a name move; Enter runs. */
 export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below', id?: string): HTMLElement {
   const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, id, look: 'menu', side });
-  if (!menu.querySelector('button:not([disabled])')) tellAll(menu);
+  menu.querySelector<HTMLElement>(':scope > button:not([aria-disabled])')?.focus();
   const choose = (button: HTMLElement): void => {
     const entry = entries[Number(button.dataset['at'])];
-    if (typeof entry !== 'object' || 'heading' in entry) return;
+    if (typeof entry !== 'object' || 'heading' in entry || entry.disabled) return;
     if (entry.items) return void openMenu(button, entry.items, entry.label, 'beside');
     for (const open of document.querySelectorAll<HTMLElement>('.menu:popover-open')) open.hidePopover();
     entry.run?.();

@@ -82,7 +82,7 @@ test('a page without an account lends its heading, and without one the meeting s
 test('a meeting without a summary shares its words alone', () => {
   const dead = (id: string): (string | undefined)[] => {
     on._zvTxShare(id);
-    const items = [...document.querySelectorAll<HTMLButtonElement>('.menu:popover-open button:disabled')].map(({ textContent }) =>
+    const items = [...document.querySelectorAll<HTMLButtonElement>('.menu:popover-open button[aria-disabled]')].map(({ textContent }) =>
       textContent.trim().slice(0, 16),
     );
     document.querySelector<HTMLElement>('.menu:popover-open')?.hidePopover();
