@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { startAgentApp } from '../../../../tests/kit/agents.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
-import { nearDay } from '#book/records/shared/near-day.ts';
 
 test('what is due or overdue becomes a task once, and again when its date moves', async () => {
   const app = await startAgentApp();
@@ -23,13 +22,13 @@ test('what is due or overdue becomes a task once, and again when its date moves'
   await app.store.put(tableName('content_piece'), { id: 'p', name: 'Reel', status: 'Scheduled', publishDate: inDays(-2) });
   const titles = async () => (await app.runFor('creator')).map(({ title }) => title);
   expect(await titles()).toEqual([
-    `Chase invoice 8 — Elm — was due ${nearDay(inDays(-4))}`,
-    `Publish or reschedule: Reel — was due ${nearDay(inDays(-2))}`,
-    `Chase invoice 7 — Oak — was due ${nearDay(inDays(-1))}`,
-    `Draft to brand — Birch — due ${nearDay(inDays(3))}`,
+    'Chase invoice 8 — Elm — 4 days overdue',
+    'Publish or reschedule: Reel — 2 days overdue',
+    'Chase invoice 7 — Oak — 1 day overdue',
+    'Draft to brand — Birch — due in 3 days',
   ]);
   await app.store.patch(deals, 'a', { draftDue: inDays(1) });
-  expect(await titles()).toEqual([`Draft to brand — Birch — due ${nearDay(inDays(1))}`]);
+  expect(await titles()).toEqual(['Draft to brand — Birch — due tomorrow']);
   // Ticking off all that was agreed ends its dates.
   await app.store.patch(deals, 'a', { draftDue: inDays(2), deliverables: 'A video\nTwo posts', deliverablesDone: [0, 1] });
   expect(await titles()).toEqual([]);

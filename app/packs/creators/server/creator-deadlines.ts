@@ -4,14 +4,15 @@ import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { nearDay } from '#book/records/shared/near-day.ts';
 import { due, isOpenDeal, type Deadline } from '../shared/deadlines.ts';
 
 const kind = 'qvl.creator';
 const WITHIN_DAYS = 3;
 
-/** By its date: a proposal may be read days after it was made. */
-const when = ({ date, days }: Deadline, now: number): string => `${days < 0 ? 'was due' : 'due'} ${nearDay(date, new Date(now))}`;
+function when(days: number): string {
+  if (days < 0) return `${counted(-days, 'day')} overdue`;
+  return ['due today', 'due tomorrow'][days] ?? `due in ${days} days`;
+}
 
 function wordsFor({ kind: sort, label, rec, date }: Deadline): { subject: string; why: string[] } {
   const [party, number] = [firstText(rec, 'brand', 'name', 'id'), firstText(rec, 'invoiceNumber')];
@@ -54,7 +55,7 @@ export const creatorDeadlines: Job = {
     if (deals.length || pieces.length)
       looked(open, `${counted(open, 'open deal')}, ${counted(deadlines.length, 'thing')} due within ${WITHIN_DAYS} days or past`);
     for (const deadline of deadlines) {
-      const { rec, date } = deadline;
+      const { rec, date, days } = deadline;
       const { stamp, ...about } = aboutOf(deadline);
       if (await queue.seen(stamp)) continue;
       const [who, { subject, why }] = [firstText(rec, 'name', 'id'), wordsFor(deadline)];
@@ -63,7 +64,7 @@ export const creatorDeadlines: Job = {
         stamp,
         ...about,
         who,
-        title: `${subject} — ${when(deadline, now)}`,
+        title: `${subject} — ${when(days)}`,
         why,
         preview: { kind: 'text', text: `A task on ${who}, due ${date}: "${subject}". Moving the date or finishing the deal ends these.` },
         action: { type: 'create_task', ...about, subject, date, source: 'qvl-creator' },
