@@ -14,8 +14,8 @@ export function _lmChromeRow(sec: LayoutEntry, key: string): Html {
   const accent = {
     type: 'color',
     value: sec.accent || usualAccent,
-    title: 'Accent color for this card',
-    'aria-label': 'Accent color for this card',
+    title: 'Accent colour for this card',
+    'aria-label': 'Accent colour for this card',
     oninput: call('_lmSetAccent', key, value),
   };
   const clear = iconButton({

@@ -17,7 +17,7 @@ function choices(current: string): Html {
   const known = kits.filter(({ id }) => id);
   const option = (value: string, label: string): Html =>
     html`<option${attributes({ value, selected: value === current })}>${label}</option>`;
-  return html`${option('', usual ? `Default — ${nameOf(usual)}` : 'No branding (zovira colors)')}
+  return html`${option('', usual ? `Default — ${nameOf(usual)}` : 'No branding (zovira colours)')}
     ${known.map((kit) => option(kit.id, kit === usual ? `${nameOf(kit)} (default)` : nameOf(kit)))}
     ${current && !known.some(({ id }) => id === current) && option(current, `${current} (deleted)`)}`;
 }

@@ -137,7 +137,7 @@ export async function _evEmailsMint(type: string, id: string, pressed: Button): 
 
 export async function _evEmailsRebuild(type: string, id: string, pressed: Button | null): Promise<void> {
   const line =
-    'The brand kit, colors and wording on the page card are applied to every email. Any wording you changed by hand in an email is replaced.';
+    'The brand kit, colours and wording on the page card are applied to every email. Any wording you changed by hand in an email is replaced.';
   if (!(await on.showConfirm('Rebuild all the emails from the current design?', [line], 'Rebuild'))) return;
   if (!(await make(type, id, pressed, true))) return;
   on.showToast({ kind: 'success', title: 'Emails rebuilt', msg: 'Every email now wears the current design.' });

@@ -11,8 +11,8 @@ export function bandLookButton(): Html {
   const own = {
     type: 'button',
     class: 'btn icon small band-look',
-    title: 'Header color',
-    'aria-label': 'Header color',
+    title: 'Header colour',
+    'aria-label': 'Header colour',
     onclick: call('_zvBandMenu', element),
   };
   return html`<button${attributes(own)}>◐</button>`;
@@ -54,11 +54,11 @@ export function _zvBandMenu(pressed: Element): void {
     value: now.startsWith('#') ? now : anyColour,
     onchange: call('_zvBandPick', value),
   };
-  const content = html`<h3>Header color</h3>
-    ${option('glass', 'Glass', clear, now)}${option('plain', 'Plain', 'No color: dark type on the card', now)}${option('theme', 'Theme color', 'The color of your theme, white type', now)}
+  const content = html`<h3>Header colour</h3>
+    ${option('glass', 'Glass', clear, now)}${option('plain', 'Plain', 'No colour: dark type on the card', now)}${option('theme', 'Theme colour', 'The colour of your theme, white type', now)}
     <h3>Or your own</h3><div class="band-swatches">${SWATCHES.map((colour) => swatch(colour, now))}<input${attributes(own)} /></div>
     <p class="hint">Applies to every record header on this computer.</p>`;
-  openFloat(pressed, { label: 'Header color', content });
+  openFloat(pressed, { label: 'Header colour', content });
 }
 
 /** Takes a choice of the menu, and closes it. */
