@@ -291,6 +291,22 @@ test('what was due when a backup was put back is not sent again by itself', asyn
   expect(world.smtp.deliveries).toHaveLength(1);
 });
 
+test('a series that is set up again where the earlier one is gone sends nobody a mail that they had', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin]);
+  await app.api(startCampaign, { id, mode: 'auto' });
+  await app.api(campaignPass, {});
+  // A new computer gets the zone and the mails on file, and not the series.
+  await app.store.remove('zone_campaign', campaignId(id));
+  await app.api(startCampaign, { id, mode: 'auto' });
+  await app.api(campaignPass, {});
+  expect([statuses(app, id, refs['Elin']).slice(0, 2), smtp.deliveries.length]).toEqual([['sent', 'queued'], 1]);
+  later(app, 3.1);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(2);
+});
+
 test('a reader who is erased gets nothing more, also of what the cloud held for them', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

@@ -159,11 +159,9 @@ export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: s
 }
 
 const morningHour = 7;
+const dayAfter = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 /** The day of the next morning: of the one that has passed, nobody who is ticked now is told. */
-function nextMorning(now: Date): string {
-  const isPast = now.getHours() >= morningHour;
-  return localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + Number(isPast)));
-}
+const nextMorning = (now: Date): string => dayAfter(now, Number(now.getHours() >= morningHour));
 
 /** Once each morning until the event is over. */
 export async function summarySweep(app: App): Promise<void> {
@@ -171,10 +169,12 @@ export async function summarySweep(app: App): Promise<void> {
   // Behind the App Lock the relay doesn't know this install.
   if (now.getHours() < morningHour || app.config.isLocked()) return;
   const today = localDay(now);
+  // Whoever flies west over the date line was told of tomorrow already.
+  const told = [today, dayAfter(now, 1)];
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const { summaryFrom = '', summaryLastDay } = rec;
-      const isDue = rec.summaryTo?.length && !isCalledOff(rec) && summaryLastDay !== today && summaryFrom <= today;
+      const { summaryFrom = '', summaryLastDay = '' } = rec;
+      const isDue = rec.summaryTo?.length && !isCalledOff(rec) && !told.includes(summaryLastDay) && summaryFrom <= today;
       const { last = '' } = (isDue && daysOf(rec)) || {};
       if (last >= today && isOwnEvent(app, rec)) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }
