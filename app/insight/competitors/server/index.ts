@@ -10,7 +10,18 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { type Competitor, findDeals, isCompetitorType, isResearchable, linkDeals, researchCompetitor } from '../shared/competitor.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
+import {
+  COMPETITOR_KNOWLEDGE,
+  type Competitor,
+  findDeals,
+  isCompetitorType,
+  isResearchable,
+  type KnowledgeKey,
+  linkDeals,
+  researchCompetitor,
+  saveProfile,
+} from '../shared/competitor.ts';
 import {
   _compRecountForOpp,
   _wzBattlecards,
@@ -32,6 +43,7 @@ function competitorOf({ use, store }: App, type: TableName, id: string): Competi
   return isCompetitorType(type, use(customTypes).all().get(type)) ? (store.get(type, id) as Competitor | null) : null;
 }
 const gone = (): Reply => refuse(404, 'That competitor is not on file any more.');
+const profileKey = z.enum(Object.keys(COMPETITOR_KNOWLEDGE) as KnowledgeKey[]);
 
 /** A note that came with an import tells of the past, and a change of its marks says nothing new. */
 function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): boolean {
@@ -76,6 +88,14 @@ export const competitors: ServerFeature = {
     answer(researchCompetitor, { ...which, web: z.boolean(), overwrite: z.boolean() }, async ({ type, id, ...how }, app) => {
       const competitor = competitorOf(app, type, id);
       return competitor ? research(app, type, competitor, how) : gone();
+    }),
+    answer(saveProfile, { ...which, fields: z.partialRecord(profileKey, z.string()) }, async ({ type, id, fields }, app) => {
+      if (!competitorOf(app, type, id)) return gone();
+      for (const [field, value] of Object.entries(fields)) {
+        const saved = await app.api(saveField, { entityType: type, entityId: id, field, value });
+        if (!saved.ok) return refuse(400, saved.error);
+      }
+      return { ok: true };
     }),
     ...answerBattleCards,
     ...answerOrgMap,

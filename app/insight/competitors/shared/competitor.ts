@@ -86,6 +86,12 @@ export const researchCompetitor: Route<Which & { web: boolean; overwrite: boolea
   '/api/competitor/research',
 );
 
+/** Writes texts into a competitor's profile, and into nothing else; an outside assistant may ask it. */
+export const saveProfile: Route<Which & { fields: { readonly [Key in KnowledgeKey]?: string | undefined } }, { ok: true }> = route(
+  'POST',
+  '/api/competitor/profile',
+);
+
 /** A competitor on a deal; one that is not linked is only named in the deal's summary. */
 export interface Faced {
   type: TableName;

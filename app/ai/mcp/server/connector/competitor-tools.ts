@@ -1,8 +1,8 @@
 import type { TableName } from '#core/shared/records.ts';
 import { route } from '#core/shared/route.ts';
 import { aFlag, anObject, aText, inputOf, someTexts, type InputSchema, type ToolInput } from '#ai/tools/shared/tool.ts';
-import { oneRecord, saveField } from '#book/records/shared/record-routes.ts';
-import { COMPETITOR_KNOWLEDGE, findDeals, linkDeals, researchCompetitor } from '#insight/competitors/shared/competitor.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { COMPETITOR_KNOWLEDGE, findDeals, linkDeals, researchCompetitor, saveProfile } from '#insight/competitors/shared/competitor.ts';
 import type { Io } from './io.ts';
 import { dotted, lines, objectOf, required, textOf, textsOf, type OutsideTool } from './tool.ts';
 
@@ -192,13 +192,12 @@ export const TOOLS: OutsideTool[] = [
     name: 'competitor_update_profile',
     description: 'Write fields of a competitor’s profile. Only the fields given change.',
     input: inputOf({ fields: anObject(`Texts by field: ${profileKeys.join(', ')}.`) }, 'fields'),
-    presses: [saveField],
-    async run({ type, id }, name, args, io) {
+    presses: [saveProfile],
+    async run(which, name, args, io) {
       const fields = Object.entries(objectOf(args['fields']));
       if (!fields.length || fields.some(([key]) => !profileKeys.includes(key)))
         throw new Error(`fields must be among ${profileKeys.join(', ')}`);
-      for (const [field, value] of fields)
-        await io.api(saveField, { entityType: type, entityId: id, field, value: textsOf(value).join('\n') });
+      await io.api(saveProfile, { ...which, fields: Object.fromEntries(fields.map(([key, value]) => [key, textsOf(value).join('\n')])) });
       return `Updated ${fields.map(([key]) => key).join(', ')} of ${name}.`;
     },
   }),

@@ -10,6 +10,7 @@ import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/typ
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { aiAuditLog, type AiAuditLine } from '#ai/models/shared/audit-log.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { deleteRecord } from '#book/records/shared/record-routes.ts';
@@ -165,8 +166,15 @@ test('its key is the user’s alone, bears the mark whatever is sent, and opens 
     expect.stringContaining('cannot change what it is allowed'),
   ]);
   expect(await post('/api/mcp/library', { remove: true, name: 'x' })).toEqual([403, 'remove a prompt in zovira']);
-  for (const to of ['/api/config', '/api/email/send', '/api/qvl/act', '/api/mcp/servers', '/api/entity/company'])
+  for (const to of ['/api/config', '/api/email/send', '/api/qvl/act', '/api/mcp/servers', '/api/entity/company', '/api/entity-field'])
     expect(await post(to, {})).toEqual([403, 'This can be done only in zovira itself.']);
+  const rivals = tableName('competitor');
+  await app.store.put(rivals, { id: 'nord', name: 'Nordlight', notes: 'typed' });
+  const profile = (type: string, id: string, fields: object) => post('/api/competitor/profile', { type, id, fields });
+  expect(await profile(rivals, 'nord', { pricing: 'high' })).toEqual([200, undefined]);
+  expect(await profile(rivals, 'nord', { notes: '' })).toEqual([400, expect.any(String)]);
+  expect(await profile('contact', 'dana', { strengths: 'kind' })).toEqual([404, expect.any(String)]);
+  expect(app.store.get(rivals, 'nord')).toMatchObject({ pricing: 'high', notes: 'typed' });
   await app.api(writeConfig, { mcpAllow: { delete: true } });
   expect(app.loadConfig().mcpAllow).toBeUndefined();
 });
