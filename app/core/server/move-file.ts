@@ -1,13 +1,30 @@
-import { constants } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { constants, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, mkdir, open, rm, stat, unlink } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 
 export const isTaken = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === 'EEXIST';
 
-/** Copies a file to a path where none stands yet; fails with `EEXIST` where one does. */
+function refuseTaken(path: string): void {
+  if (existsSync(path)) throw Object.assign(new Error(`a file stands at ${path} already`), { code: 'EEXIST', syscall: 'copyfile' });
+}
+
+/**
+ * Copies a file to a path where none stands yet; fails with `EEXIST` where one does. It grows under another name, so that a copy
+ * that the end of the app cuts short is never taken for the whole file.
+ */
 export async function copyAnew(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
-  await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  refuseTaken(to);
+  const growing = join(dirname(to), `zovira-${randomBytes(4).toString('hex')}.partial`);
+  try {
+    await copyFile(from, growing, constants.COPYFILE_FICLONE);
+    refuseTaken(to);
+    renameSync(growing, to);
+  } catch (error) {
+    await rm(growing, { force: true }).catch(() => {});
+    throw error;
+  }
 }
 
 /** Has a file stand at a second path under the same rule, also on another volume. */
