@@ -67,7 +67,7 @@ try {
   const out = resolve(dataDir, 'out');
   if (isDamage(error))
     console.error(
-      `Unpack the newest backup of ${join(out, 'backups')}, or of your own folder for them. Copy its zovira.db into ${join(out, 'storage')} under the name zovira.db.restore: the next start takes it, and keeps the damaged file beside it.`,
+      `Unpack the newest backup of ${join(out, 'backups')}, or of your own folder for them. Copy its zovira.db into ${join(out, 'storage')} under the name zovira.db.restore: the next start takes it, and keeps the file that is there now beside it.`,
     );
   process.exit(1);
 }

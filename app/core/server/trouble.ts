@@ -5,13 +5,20 @@ interface Trouble {
   advice: string;
 }
 
-const damage = /^(SQLITE_CORRUPT|SQLITE_NOTADB)/;
-/** Whether the database can't be read as one. */
+/** Of a database that another program made. */
+export const foreignCode = 'SQLITE_FOREIGN';
+const damage = /^(SQLITE_CORRUPT|SQLITE_NOTADB|SQLITE_FOREIGN)/;
+/** Whether the database can't be read as one of the app's. */
 export const isDamage = (error: unknown): boolean => damage.test(String(Object(error).code));
 
 const troubles: Trouble[] = [
   { codes: /^(SQLITE_FULL|ENOSPC|EDQUOT)/, reason: 'the disk is full', advice: 'make some room on it' },
   { codes: /^(EMFILE|ENFILE)/, reason: 'too many files are open on this computer', advice: 'close some programs' },
+  {
+    codes: /^SQLITE_FOREIGN/,
+    reason: 'the file that should hold your data is another program’s',
+    advice: 'put your last backup in its place',
+  },
   {
     codes: damage,
     reason: 'the file that holds your data is damaged',

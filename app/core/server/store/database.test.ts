@@ -1,10 +1,11 @@
-import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { eachInSteps } from '../pause.ts';
+import { reasonOf } from '../trouble.ts';
 import { openStore } from './open.ts';
 import { openTestStore } from './testing.ts';
 
@@ -32,6 +33,23 @@ test('a staged database takes the place of the old one, which stands aside with 
   const aside = new Database(`${after.path}.pre-restore`);
   expect(aside.prepare('SELECT id FROM deal ORDER BY rowid').pluck().all()).toEqual(['old', 'last write']);
   aside.close();
+});
+
+test('a database of another program is refused with a sentence, and left as it is', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-store-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'out', 'storage', 'zovira.db');
+  mkdirSync(dirname(path), { recursive: true });
+  new Database(path).exec('CREATE TABLE contact (name TEXT)').close();
+  const before = readFileSync(path);
+  let told = '';
+  try {
+    openStore(folder).close();
+  } catch (error) {
+    told = reasonOf(error);
+  }
+  expect(told).toContain('is another program’s: put your last backup in its place');
+  expect(readFileSync(path)).toEqual(before);
 });
 
 test('what the log gathers moves into the database while the server runs', async () => {

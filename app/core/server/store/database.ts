@@ -2,7 +2,9 @@ import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statfsSync } from
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { keepEarlierCopy } from '../files.ts';
+import { foreignCode } from '../trouble.ts';
 import { mostKept, mostPages } from './checkpoint.ts';
+import { recordTablesSql } from './record-tables.ts';
 
 export type { Database } from 'better-sqlite3';
 
@@ -15,6 +17,7 @@ export function openDatabase(path: string): Database.Database {
   const isRestored = takeRestored(path);
   checkRoom(dirname(path));
   const db = new Database(path);
+  refuseForeign(db);
   chmodSync(path, 0o600);
   db.pragma('journal_mode = WAL');
   db.pragma('synchronous = NORMAL');
@@ -26,6 +29,17 @@ export function openDatabase(path: string): Database.Database {
   if (isRestored) db.prepare('INSERT INTO _restored VALUES (?)').run(Date.now());
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
   return db;
+}
+
+/** Another program's database is left as it is. */
+function refuseForeign(db: Database.Database): void {
+  const isForeign = db.prepare(
+    `SELECT 1 WHERE EXISTS (SELECT 1 FROM sqlite_schema) AND NOT EXISTS (SELECT 1 FROM sqlite_schema WHERE name IN ('_restored', '_links'))
+      AND NOT EXISTS (${recordTablesSql})`,
+  );
+  if (!isForeign.get()) return;
+  db.close();
+  throw Object.assign(new Error('the database is another program’s'), { code: foreignCode });
 }
 
 /** What SQLite keeps in memory of its log needs this much on the disk. */
