@@ -135,3 +135,10 @@ test('what could not be drawn is told by whoever draws it, and its place is show
   await showTogether(place, Promise.reject(new Error('The database is busy.')));
   expect(place.style.opacity).toBe('');
 });
+
+test('a list whose rest could not be read says why', async () => {
+  const before = window.fetch;
+  window.fetch = (() => Promise.resolve(new Response('[{"id":"a"}\n{"ok":false,"error":"It is damaged."}'))) as typeof fetch;
+  expect(await ask(route('GET', '/api/torn'), {})).toEqual({ ok: false, error: 'It is damaged.' });
+  window.fetch = before;
+});

@@ -13,9 +13,9 @@ import { readBody } from './body.ts';
 const keep: Route<{ name: string; words: string }, { ok: true }> = route('POST', '/api/keep/:name');
 const unlock: Route<object, { ok: true }> = route('POST', '/api/lock/unlock');
 const breaks: Route<object, { ok: true }> = route('GET', '/api/breaks');
-const torn: Route<object, unknown> = route('GET', '/api/torn');
-function* tornRows(): Iterable<string> {
-  yield '[';
+const torn: Route<{ after: number }, unknown> = route('GET', '/api/torn');
+function* tornRows(after: number): Iterable<string> {
+  yield `["${'x'.repeat(after)}"`;
   throw Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
 }
 const upload: Route<{ name: string }, { ok: true; text: string }> = route('POST', '/api/upload');
@@ -62,7 +62,7 @@ beforeAll(async () => {
           return { ok: true };
         }),
         // The rows of a long list are read while it is sent.
-        answer(torn, {}, () => storedJson(tornRows())),
+        answer(torn, { after: z.coerce.number() }, ({ after }) => storedJson(tornRows(after))),
         answer(breaks, {}, () => {
           throw new Error('the shelf is empty');
         }),
@@ -155,10 +155,13 @@ test('a failure inside a route tells its message and keeps its stack', async () 
   expect(app.lines.some((line) => line.includes('server.test.ts'))).toBe(true);
 });
 
-test('a list that can’t be read from the start is refused in words', async () => {
-  const answered = await app.request('/api/torn');
-  const error = expect.stringContaining('This could not be read because the file that holds your data is damaged');
-  expect([answered.status, await answered.json()]).toEqual([500, { ok: false, error }]);
+test('a list that can’t be read is refused in words, in its last line where a part of it has gone already', async () => {
+  const refusal = { ok: false, error: expect.stringContaining('This could not be read because the file that holds your data is damaged') };
+  const answered = await app.request('/api/torn?after=0');
+  expect([answered.status, await answered.json()]).toEqual([500, refusal]);
+  const begun = await (await app.request('/api/torn?after=100000')).text();
+  expect(() => JSON.parse(begun) as unknown).toThrow();
+  expect(JSON.parse(begun.split('\n').at(-1)!)).toEqual(refusal);
 });
 
 test('while the App Lock is engaged only what is marked for it answers', async () => {

@@ -91,7 +91,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       if (res.headersSent) res.destroy();
       else void write(res, refusal);
     };
-    const send = (ready: unknown): void | Promise<void> => (res.headersSent ? undefined : write(res, ready));
+    const send = (ready: unknown): void | Promise<void> => (res.headersSent ? undefined : write(res, ready, refusalOf));
     try {
       const said = url
         ? answer({ req, res, url, fromLan: !isLoopback(req.socket.remoteAddress ?? '') }, guest)

@@ -6,13 +6,18 @@ import { Reply } from '../reply.ts';
 
 const chunkLength = 64 * 1024;
 
-/** Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. */
-export function write(res: ServerResponse, said: unknown): void | Promise<void> {
+type Refuse = (error: unknown) => Reply;
+
+/**
+ * Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. Where a part of that JSON is on its
+ * way already when the rest can't be read, a last line says why, in the words of `refusalOf`.
+ */
+export function write(res: ServerResponse, said: unknown, refusalOf?: Refuse): void | Promise<void> {
   if (said === undefined) throw new Error('This address gave no answer.');
   if (!(said instanceof Reply)) return writeJson(res, said);
   const { status, headers, body } = said;
   if (typeof body === 'string' || body instanceof Uint8Array) return writeText(res, status, headers, body);
-  if (!(body instanceof Readable)) return writePieces(res, status, headers, body);
+  if (!(body instanceof Readable)) return writePieces(res, status, headers, body, refusalOf);
   res.writeHead(status, headers);
   return pipeline(body, res);
 }
@@ -73,8 +78,19 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
 type Pieces = Iterable<string | Uint8Array>;
 
 /** The head waits for the first of them: what fails before that, such as a damaged table, is still refused in words. */
-function writePieces(res: ServerResponse, status: number, headers: Record<string, string>, pieces: Pieces): Promise<void> {
-  return beforeOthers(() => writeEach(res, () => res.writeHead(status, headers), pieces));
+async function writePieces(
+  res: ServerResponse,
+  status: number,
+  headers: Record<string, string>,
+  pieces: Pieces,
+  refusalOf?: Refuse,
+): Promise<void> {
+  try {
+    await beforeOthers(() => writeEach(res, () => res.writeHead(status, headers), pieces));
+  } catch (error) {
+    if (!refusalOf || !res.headersSent || headers['content-type'] !== 'application/json') throw error;
+    res.end(`\n${String(refusalOf(error).body)}`);
+  }
 }
 
 async function writeEach(res: ServerResponse, begin: () => unknown, pieces: Pieces): Promise<void> {
