@@ -18,7 +18,7 @@ import { campaignId, type Campaign, type PassReport, type Step, type StepKey, ty
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, type Place } from './step.ts';
 import { flushCancel, handStep, pullCloud } from './cloud.ts';
-import { logSent } from './sent.ts';
+import { logSent, sentBefore } from './sent.ts';
 import { sendStep, settleEarlier } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
@@ -46,7 +46,7 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
       now.seen = [...(now.seen ?? []), person.ref];
       if (!letters || Object.hasOwn(now.tracks, person.ref)) return;
       keepTexts(now, texts);
-      const { steps = [] } = trackOf(now, person) ?? {};
+      const { steps = sentBefore(app, roomId, person.ref) } = trackOf(now, person) ?? {};
       const track: Track = { ...person, status: 'active', joined: true, startedAt: at, steps };
       now.tracks[person.ref] = track;
       takeLetters(now, track, letters);

@@ -7,9 +7,27 @@ import { named } from '#mail/mailbox/shared/outgoing.ts';
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import type { Campaign, SeriesMail, Step, Track } from '../shared/campaign.ts';
+import { STEPS } from '../shared/plan.ts';
 import type { SeriesAct } from './door.ts';
 import { accountOf } from './world.ts';
 import { iso, type Place, changeStep } from './step.ts';
+
+/** One mail has one row, however often it is filed. */
+const rowId = ({ roomId, ref, key }: Place): string => `snd_zc_${roomId}_${ref}_${key}`;
+
+/**
+ * What somebody was sent by a series that is not here any more, such as one of a computer that was lost: its mails are on file,
+ * and nobody gets them twice.
+ */
+export function sentBefore({ store }: App, roomId: string, ref: string): Step[] {
+  return STEPS.flatMap(({ key, name }): Step[] => {
+    const row = store.get('email_send', rowId({ roomId, ref, key }));
+    if (row?.status !== 'sent') return [];
+    const { subject = '', html = '', bodyText: text = '', sentAt = row.createdAt ?? '', via, trackId, messageId } = row;
+    const ids = { ...(trackId && { trackToken: trackId }), ...(messageId && { messageId }) };
+    return [{ key, name, subject, html, text, status: 'sent', sentAt, via: via === 'own' ? via : 'relay', ...ids, logged: true }];
+  });
+}
 
 async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: Track, step: Step): Promise<void> {
   const { store, use } = app;
@@ -22,8 +40,7 @@ async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: 
   await store.put(
     'email_send',
     {
-      // One mail has one row, however often it is filed.
-      id: `snd_zc_${roomId}_${ref}_${key}`,
+      id: rowId({ roomId, ref, key }),
       status: 'sent',
       // Timelines show it as it stands.
       kind: 'Email series',

@@ -3,11 +3,12 @@ import type { App } from '#core/server/app.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { campaignId, type Campaign, type StartOptions, type Track } from '../shared/campaign.ts';
+import { campaignId, type Campaign, type StartOptions, type Step, type Track } from '../shared/campaign.ts';
 import { isLens } from '../shared/plan.ts';
 import { flushCancel } from './cloud.ts';
 import { scanCase, scanSignals } from './signals.ts';
 import { lettersFor, type Letters } from './letters.ts';
+import { sentBefore } from './sent.ts';
 import { keepTexts, summarise, textsOf, type Texts } from './texts.ts';
 import { stopTrack, takeBack, takeLetters, trackOf } from './tracks.ts';
 import { campaignTurns, passSoon } from './turns.ts';
@@ -35,6 +36,8 @@ interface Plan {
   /** Why they may not be written to. */
   why: string;
   letters?: Letters;
+  /** The mails of an earlier series that they had. */
+  had: Step[];
 }
 
 /** Each with the side that the owner chose for them, else that of before. */
@@ -61,11 +64,11 @@ function follow(campaign: Campaign, plans: readonly Plan[], { zone, texts, choic
   delete campaign.stopReason;
   if (!campaign.startedAt || restart) campaign.startedAt = at;
   keepTexts(campaign, texts);
-  for (const { person, on, letters } of plans) {
+  for (const { person, on, letters, had } of plans) {
     const known = trackOf(campaign, person);
     if (!on && known?.status === 'active') stopTrack(campaign, known, 'taken off the campaign');
     if (!letters) continue;
-    const track: Track = { steps: [], startedAt: at, ...known, ...person, status: 'active', stopReason: '' };
+    const track: Track = { steps: had, startedAt: at, ...known, ...person, status: 'active', stopReason: '' };
     delete track.stoppedAt;
     if (restart) delete track.startedAt;
     campaign.tracks[person.ref] = track;
@@ -95,7 +98,8 @@ export async function start(
     for (const person of peopleWithSides(zone, before, options)) {
       const on = options.refs ? options.refs.includes(person.ref) : person.kind === 'buyer';
       const why = on ? await whyNoMail(app, person.email) : '';
-      plans.push({ person, on, why, ...(on && !why && { letters: await lettersFor(app, texts, around, zone, person) }) });
+      const had = sentBefore(app, roomId, person.ref);
+      plans.push({ person, on, why, had, ...(on && !why && { letters: await lettersFor(app, texts, around, zone, person) }) });
     }
 
     const at = new Date(app.now()).toISOString();
