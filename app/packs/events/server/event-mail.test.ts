@@ -355,6 +355,18 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   at('2030-03-15T08:00-07:00');
   await summarySweep(app);
   expect(mailsTo('dee')).toHaveLength(3);
+  // Who flies home over the date line lives a day again, and has told of the next one already.
+  await app.store.patch(events, 'dinner', { endDate: '2030-03-17' } as object);
+  for (const [zone, time] of [
+    ['Asia/Tokyo', '2030-03-17T08:00+09:00'],
+    ['America/Los_Angeles', '2030-03-16T18:00-07:00'],
+    ['America/Los_Angeles', '2030-03-17T08:00-07:00'],
+  ] as const) {
+    vi.stubEnv('TZ', zone);
+    at(time);
+    await summarySweep(app);
+    expect(mailsTo('dee')).toHaveLength(4);
+  }
 });
 
 test.each([
