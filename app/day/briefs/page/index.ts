@@ -22,7 +22,7 @@ panel({
   label: 'Reply triage',
   icon: 'reply',
   open: (place) => on.openTriage(place),
-  tables: ['email', 'email_send'],
+  tables: ['email', 'email_send', 'company', 'contact'],
   refresh: () => on._triageRenderPage(),
 });
 panel({

@@ -55,7 +55,8 @@ export const kinds: Readonly<Record<string, Kind>> = {
     title: 'Waiting to be read',
     body: (index) => html`<span class="badge num" id="dashUnreadBadge${index}"></span>${listOf('dashUnread')(index)}`,
     fill: fillUnread,
-    follows: mail,
+    // It names the accounts whose mail waits.
+    follows: ['company', ...mail],
     panel: () => 'inbox',
   },
   recently_viewed: { title: 'Recently viewed', body: listOf('dashRecent'), fill: fillRecent },
