@@ -17,6 +17,7 @@ export let _reZevirDays: ZevirRow[] = [];
 let unread: string | undefined;
 let showsCleared = false;
 let drafts: UnpublishedZone[] = [];
+let draftsError = '';
 let isRead = false;
 
 function frame(): Html {
@@ -57,6 +58,7 @@ export async function refreshZonesPage(): Promise<void> {
 async function readZones(read = (): Promise<void> => on._saLoadProspectRooms(true)): Promise<void> {
   const [without] = await Promise.all([ask(unpublishedZones, {}), read()]);
   if (without.ok) drafts = without.zones;
+  draftsError = without.ok ? '' : without.error;
   isRead = true;
   _reZonesPaintRooms();
 }
@@ -73,18 +75,19 @@ const draftRow = ({ id, name, people }: UnpublishedZone): Html =>
 export function _reZonesPaintRooms(): void {
   const place = byId('reZonesRooms');
   if (!place || !isRead) return;
-  const { rooms, items } = on._saRoomsData;
+  const { rooms, items, error } = on._saRoomsData;
   const own = rooms.filter(({ entityType = '' }) => kinds.has(entityType));
   const known = new Set(own.map(({ entityId }) => entityId));
   const others = drafts.filter(({ id }) => !known.has(id));
   const byZone = Map.groupBy(items, ({ roomId }) => roomId);
+  const why = error || draftsError;
+  const failure = why && empty({ text: `The pages could not be read: ${why}`, action: tryAgain(call('_reZonesLoad')), alert: true });
   const none = empty({
     text: 'No Rudi Zadu yet. Give a buyer their own page, with the homes that fit them.',
     action: button({ label: 'New Rudi Zadu', small: true, kind: 'line', press: call('_reZonesNew', 'home_zone') }),
   });
-  place.innerHTML = (
-    own.length + others.length ? html`${own.length > 0 && on._saZonesBodyHtml(own, byZone)}${others.map(draftRow)}` : none
-  ).text;
+  const isEmpty = !own.length && !others.length;
+  place.innerHTML = html`${failure || (isEmpty && none)}${own.length > 0 && on._saZonesBodyHtml(own, byZone)}${others.map(draftRow)}`.text;
 }
 
 async function readZevirs(): Promise<void> {

@@ -44,6 +44,18 @@ test('the page comes and goes with the pack, and clears only closed Vozi Zevirs 
   expect([panelOf('re-zones'), entries()]).toEqual([undefined, 0]);
 });
 
+test('pages that can’t be read are not told as none', async () => {
+  on._reZonesNavEnsure(true);
+  const before = { ...answers };
+  answers['/api/room/list'] = answers['/api/buyer-zone/unpublished'] = { ok: false, error: 'The disk is gone.' };
+  await on.goPanel('re-zones');
+  await on._reZonesLoad();
+  expect(document.querySelector('#reZonesRooms')?.textContent).toMatch(/^The pages could not be read: The disk is gone\./);
+  Object.assign(answers, before);
+  await on._reZonesLoad();
+  expect(document.querySelector('#reZonesRooms [role="alert"]')).toBeNull();
+});
+
 test('a pull names whose listings it brings, and what it last brought', async () => {
   on._reZonesNavEnsure(true);
   await on.goPanel('re-zones');

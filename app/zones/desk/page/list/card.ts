@@ -23,7 +23,9 @@ declare module '#core/page/handlers.ts' {
   }
 }
 
-export const _saRoomsData: { rooms: ZoneRow[]; items: ZoneEvent[]; unanswered: number; newCount: number } = {
+/** What was read last; `error` says why nothing newer could be. */
+export const _saRoomsData: { rooms: ZoneRow[]; items: ZoneEvent[]; unanswered: number; newCount: number; error: string } = {
+  error: '',
   rooms: [],
   items: [],
   unanswered: 0,
@@ -31,7 +33,7 @@ export const _saRoomsData: { rooms: ZoneRow[]; items: ZoneEvent[]; unanswered: n
 };
 /** By zone, which part of its activity shows. */
 export const _saRoomSeg: Record<string, 'todo' | 'all'> = {};
-const reading = { latest: 0, isDone: false, error: '' };
+const reading = { latest: 0, isDone: false };
 
 export function _saZonePref(name: 'kind' | 'arch', value?: string): string {
   if (value !== undefined) keep(`zovira_zones_${name}`, value);
@@ -135,11 +137,11 @@ export function _saZonesBodyHtml(rooms: ZoneRow[], byZone: Map<string | undefine
 }
 
 function body(): Html {
-  const { rooms, items } = _saRoomsData;
+  const { rooms, items, error } = _saRoomsData;
   if (!reading.isDone) return waitingRows({ title: 'Loading zones…', rows: 3 });
   const failure =
-    reading.error &&
-    empty({ text: `The zones could not be read: ${reading.error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
+    error &&
+    empty({ text: `The zones could not be read: ${error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
   if (rooms.length)
     return html`${failure}${_saZonesBodyHtml(
       rooms,
@@ -184,7 +186,8 @@ export async function readZones(sent: { sync?: string } = {}): Promise<void> {
   if (turn !== reading.latest) return;
   if (list.ok) _saRoomsData.rooms = list.rooms;
   if (inbox.ok) Object.assign(_saRoomsData, { items: inbox.items ?? [], unanswered: inbox.unanswered ?? 0, newCount: inbox.newCount ?? 0 });
-  Object.assign(reading, { isDone: true, error: !list.ok ? list.error : !inbox.ok ? inbox.error : '' });
+  _saRoomsData.error = !list.ok ? list.error : !inbox.ok ? inbox.error : '';
+  reading.isDone = true;
   _saRoomsRender();
 }
 
