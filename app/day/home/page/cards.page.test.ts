@@ -173,6 +173,16 @@ test('what came of generating mails stands there after the redraw that follows, 
   expect([picker().value, document.getElementById('summaryGenStatus')?.textContent]).toEqual(['Hello.eml', '✓ Generated']);
 });
 
+test('a hot list that can’t be read says so until it can', async () => {
+  const strip = document.querySelector<HTMLElement>('#dashHotList')!;
+  served.answers['/api/hot-list'] = { ok: false, error: 'busy' };
+  await on._dashLoadHot();
+  expect([strip.hidden, strip.textContent]).toEqual([false, 'Who is hot could not be read.Try again']);
+  served.answers['/api/hot-list'] = { ok: true, hot: [] };
+  await on._dashLoadHot();
+  expect([strip.hidden, strip.textContent]).toEqual([true, '']);
+});
+
 test('late in the day the wrap-up opens once, and no brief after it', async () => {
   const opened: string[] = [];
   vi.stubGlobal('_wrapOpen', () => opened.push('wrap-up'));

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { tryAgain } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { offerUndo } from '#core/page/way-back.ts';
@@ -29,7 +30,12 @@ export function _dashRenderHot(hot: readonly HotPerson[]): void {
 
 export async function _dashLoadHot(): Promise<void> {
   const answer = await ask(hotList, {});
-  if (answer.ok) _dashRenderHot(answer.hot);
+  if (answer.ok) return _dashRenderHot(answer.hot);
+  const strip = document.getElementById('dashHotList');
+  // Those who were read before stay.
+  if (!strip || shown.length) return;
+  strip.hidden = false;
+  rewrite(strip, html`<span class="muted" role="alert">Who is hot could not be read.</span>${tryAgain(call('_dashLoadHot'))}`);
 }
 
 async function markAgain({ type, id, hotAt, hotReason }: HotPerson): Promise<void> {

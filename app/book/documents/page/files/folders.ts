@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, sectionHead } from '#core/page/kit.ts';
+import { button, empty, partHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { orgShelf, refileDocument, type Owner } from '../../shared/document.ts';
@@ -146,7 +146,7 @@ function expensesHtml(id: string, rows: { [docId: string]: PricedExpense }): Htm
     });
     return html`<tr><td>${button({ label: file.name, small: true, press: call('_zvFilesPreview', _zvFileKey(file)) })}</td>${cells}</tr>`;
   });
-  return html`${sectionHead({ title: 'Receipts' })}<table class="files-table files-expenses"><tr><th>File</th>${expenseColumns.map(([, label]) => html`<th>${label}</th>`)}</tr>${lines}</table>`;
+  return html`${partHead({ title: 'Receipts' })}<table class="files-table files-expenses"><tr><th>File</th>${expenseColumns.map(([, label]) => html`<th>${label}</th>`)}</tr>${lines}</table>`;
 }
 
 export async function _zvFolderTotals(id: string): Promise<void> {

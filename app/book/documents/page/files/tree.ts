@@ -2,7 +2,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep } from '#core/page/kept.ts';
-import { button, empty, iconButton, row, sectionHead, select } from '#core/page/kit.ts';
+import { button, empty, iconButton, partHead, row, select } from '#core/page/kit.ts';
 import { _ZV_DOC_CATS } from '../../shared/document-category.ts';
 import { kindOf } from '../../shared/file-kind.ts';
 import { _formatBytes, _inboxFilesTree, _zvFileWhen, type Stack } from '../../shared/file-tree.ts';
@@ -116,7 +116,7 @@ export function _inboxFilesTreeHtml(group: FileGroup): Html {
     html`${draw(stack.newest, { isOlder: false, stack })}${files._zvFilesOpenVers.has(stack.id) && stack.older.map((file) => draw(file, { isOlder: true, stack }))}`;
   const branches = tree.map(({ k, label, count, stacks }) => {
     const [first, more] = firstOf(`${group.key}|${k}`, stacks);
-    return html`${sectionHead({ title: label, count })}<div class="${isGrid ? 'files-tiles' : ''}">${first.map(stackHtml)}</div>
+    return html`${partHead({ title: label, count })}<div class="${isGrid ? 'files-tiles' : ''}">${first.map(stackHtml)}</div>
       ${more > 0 && button({ label: `Show more of the other ${more.toLocaleString()}`, small: true, press: call('_zvFilesMore', `${group.key}|${k}`) })}`;
   });
   const none = category ? `No ${category} documents here.` : group.companyId ? 'No files on this account.' : 'No files here yet.';

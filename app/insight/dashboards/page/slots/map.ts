@@ -1,9 +1,10 @@
 import { ask } from '#core/page/ask.ts';
 import { rewriteInto } from '#core/page/form-lines.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { inTurn } from '#core/page/in-turn.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { empty, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readSlots, setSlots, slotCount, type SlotMap, type SlotWidget } from '../../shared/slots.ts';
 
@@ -39,6 +40,17 @@ export async function _dashLoadSlots(): Promise<void> {
     await seedBrief();
   }
   await drawSlots();
+  // Widgets that were read before stay.
+  if (!stored) sayUnread();
+}
+
+/** In the place of the first widget, so that a page that has some does not pass for one that has none. */
+function sayUnread(): void {
+  document.getElementById(`dashSlot${seedOrder[0]}`)?.classList.remove('free');
+  rewriteInto(
+    `dashSlot${seedOrder[0]}`,
+    empty({ text: 'Your widgets could not be read.', action: tryAgain(call('_dashLoadSlots')), alert: true }),
+  );
 }
 
 /** Shows the widgets that the server has just put into the slots. */

@@ -29,7 +29,7 @@ export async function openBrandKits(place: HTMLElement): Promise<void> {
     body: html`<p class="hint">A kit dresses what you send out: reports, event pages and emails built from blocks.</p>
       <div id="brandKitList"></div>
       <form onsubmit="${call('_brandKitSubmit', event)}">
-        <h4 id="brandKitFormTitle">New Brand Kit</h4>
+        <h3 id="brandKitFormTitle">New Brand Kit</h3>
         ${field({ label: 'Name', more: { id: 'bkName' } })}
         ${field({ label: 'Main color', type: 'color', more: { id: 'bkPrimary' } })}
         ${field({ label: 'Second color', type: 'color', more: { id: 'bkAccent' } })}
