@@ -140,8 +140,7 @@ function body(): Html {
   const { rooms, items, error } = _saRoomsData;
   if (!reading.isDone) return waitingRows({ title: 'Loading zones…', rows: 3 });
   const failure =
-    error &&
-    empty({ text: `The zones could not be read: ${error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
+    error && empty({ text: `The zones could not be read: ${error}`, action: tryAgain(call('_saLoadProspectRooms')), alert: true });
   if (rooms.length)
     return html`${failure}${_saZonesBodyHtml(
       rooms,
