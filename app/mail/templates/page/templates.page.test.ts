@@ -60,6 +60,15 @@ test('who deletes a template is told which planned emails that stops', async () 
   expect(sent('/api/followup-template')).toEqual([]);
 });
 
+test('a file that is dropped on a template’s text is answered: only pictures stand in it', () => {
+  on.editFollowupTemplate('f1');
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(new File(['A plan'], 'Plan.txt', { type: 'text/plain' }));
+  const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+  get('fuBodyRte').dispatchEvent(drop);
+  expect([drop.defaultPrevented, get('toasts')?.textContent]).toEqual([true, expect.stringContaining('Not an image')]);
+});
+
 test('a photo that is pasted into a template stands in it, as large as a mail can carry it', async () => {
   const photo = Object.assign(document.createElement('canvas'), { width: 3000, height: 600 });
   const taken = await new Promise<Blob | null>((done) => photo.toBlob(done));

@@ -103,20 +103,36 @@ export function _imgInsHtml(address: string, fileName = ''): void {
   insertAtCaret('insertHTML', html`<img src="${address}" alt="${words.trim().slice(0, 80) || 'image'}" style="${look}"><br>`.text);
 }
 
-/** Takes the pictures that are pasted or dropped into a mail, a quick reply or a template. */
+/** What else is dropped beside the pictures, or alone, goes with the mail as a file; a template has no place for it. */
+function takeOthers(editor: HTMLElement, files: File[]): void {
+  if (!files.length) return;
+  const picker = editor.closest('.rte-wrap')?.querySelector<HTMLInputElement>('.rte-toolbar input[type=file]');
+  if (editor.id === composerBody) void on._mailAttachAll(files);
+  else if (editor.matches('.zvMsgvEd')) void on._msgvAttachAll(editor.id.replace('msgv_', ''), files);
+  else if (picker) {
+    const chosen = new DataTransfer();
+    for (const file of files) chosen.items.add(file);
+    picker.files = chosen.files;
+    picker.dispatchEvent(new Event('change', { bubbles: true }));
+  } else void _imgInsFiles(files);
+}
+
+/** Takes the files that are pasted or dropped into a mail, a quick reply or a template. */
 export function takePictures(given: ClipboardEvent | DragEvent): void {
   const editor = given.target instanceof Element ? given.target.closest<HTMLElement>(`#${composerBody}, .zvMsgvEd, .rte-body`) : null;
   const carried = given instanceof DragEvent ? given.dataTransfer : given.clipboardData;
-  const pictures = [...(carried?.files ?? [])].filter(isPicture);
-  if (!editor || !pictures.length || (given instanceof ClipboardEvent && bringsWords(given))) return;
+  const files = [...(carried?.files ?? [])];
+  if (!editor || !files.length || (given instanceof ClipboardEvent && bringsWords(given))) return;
   given.preventDefault();
   given.stopPropagation();
   editor.closest('.takes-file')?.classList.remove('takes-file');
-  const dropped = given instanceof DragEvent && document.caretRangeFromPoint(given.clientX, given.clientY);
+  const pictures = files.filter(isPicture);
+  const dropped = pictures.length > 0 && given instanceof DragEvent && document.caretRangeFromPoint(given.clientX, given.clientY);
   if (dropped) select(dropped);
   aimAt(editor);
-  void _imgInsFiles(pictures);
-  const others = [...(carried?.files ?? [])].filter((file) => !isPicture(file));
-  if (editor.id === composerBody) void on._mailAttachAll(others);
-  else if (editor.matches('.zvMsgvEd')) void on._msgvAttachAll(editor.id.replace('msgv_', ''), others);
+  if (pictures.length) void _imgInsFiles(pictures);
+  takeOthers(
+    editor,
+    files.filter((file) => !isPicture(file)),
+  );
 }
