@@ -4,12 +4,12 @@ import { ask } from '#core/page/ask.ts';
 import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { firstAddress } from '#core/shared/header-addresses.ts';
 import { empty, openList, type Rows, type RowsView, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { findAccounts, type AccountChoice } from '../../shared/routes.ts';
 import { _inboxMsgCompanyId, messagesOf } from '../conversation/context.ts';
+import { _zvMsgPersonOf } from '../conversation/identity.ts';
 import { _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { paintWaiting } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
@@ -47,10 +47,10 @@ const rowsBefore = 20;
 const rowsAfter = 60;
 const readAround = (paged: Paged, first: number): Promise<void> => readRows(paged, Math.max(0, first - rowsBefore), first + rowsAfter);
 
-/** What went out often has its recipients' addresses alone; the book knows their names. */
-function nameRecipients({ messages }: Paged): void {
-  const sent = [...messages.values()].filter(({ dir }) => dir === 'out');
-  void _zvEnrichPeople(sent.map(({ to = '' }) => firstAddress(to)));
+/** What went out often has its recipients' addresses alone; the book knows their names, and everybody's picture. */
+function knowPeople({ rows, messages }: Paged, from: number, to: number): void {
+  const heads = rows.slice(from, to).flatMap(([id = ''] = []) => messages.get(id) ?? []);
+  void _zvEnrichPeople(heads.map((head) => _zvMsgPersonOf(head).email));
 }
 onPeopleKnown(() => shown?.view.redraw());
 
@@ -68,7 +68,7 @@ async function readMore(paged: Paged, from: number, to: number): Promise<void> {
   // Mail came or went since the other pages were read, so their places have moved.
   if (paged === list && paged.total !== total) return on._inboxLoadInbox();
   if (paged === list) inbox._inboxFlatMsgs = [...paged.messages.values()];
-  nameRecipients(paged);
+  knowPeople(paged, from, to);
   shown?.view.redraw();
 }
 
@@ -188,7 +188,7 @@ export async function _inboxLoadInbox(): Promise<void> {
   if (failure) return showInstead(place, empty({ text: failure.message, action: tryAgain(call('_inboxLoadInbox')), alert: true }).text);
   if (!isSame) place.scrollTop = 0;
   show(place, paged);
-  nameRecipients(paged);
+  knowPeople(paged, first, first + rowsAfter);
   if (!paged.total) rewriteInto('inbFlatNone', paged.query.q ? empty({ text: 'No mail matches this search.' }) : noMail('Nothing here.'));
   if (isSame) _inboxRowSelPaint();
   else pickFrom(flatList);

@@ -96,6 +96,16 @@ describe('the flat list', () => {
     expect(place.scrollTop).toBe(900 * 44);
   });
 
+  test('whoever has a picture shows it before their mail is opened', async () => {
+    const before = answers['/api/people/enrich'];
+    onTestFinished(() => void (answers['/api/people/enrich'] = before));
+    const photo = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+    answers['/api/people/enrich'] = { ok: true, people: { 'elin@marsvik.example': { contactId: 'p1', photo } } };
+    stored = [mail('hers', 23, { from: 'Elin Berg <elin@marsvik.example>' })];
+    await on.loadInboxPage();
+    await expect.poll(() => find('[data-rowid=hers] .face')?.innerHTML).toContain(photo);
+  });
+
   test('a place of the sidebar ends a search', async () => {
     find<HTMLInputElement>('#inbSearchQ').value = 'ice';
     await on._inboxRunSearch();
