@@ -192,6 +192,17 @@ test('an activity of which a history tells opens also where no card lists it', a
   expect(field('actEditSubject').value).toBe('Rang Dana');
 });
 
+test('"Mark as done" can not be pressed again until the answer is there', async () => {
+  answers['POST /api/activities'] = { ok: false, error: 'Locked.' };
+  await on._activityDetailModal('a1');
+  const settle = [...document.querySelectorAll<HTMLButtonElement>('#activityDetail button')].find((one) =>
+    one.textContent.includes('done'),
+  )!;
+  settle.click();
+  expect(settle.disabled).toBe(true);
+  await expect.poll(() => settle.disabled).toBe(false);
+});
+
 test('a task is given to a colleague by the whole name, which the form offers, and its line says whose it is', async () => {
   const people = [
     { name: 'Ben Roth', hasInstance: true },

@@ -1,5 +1,6 @@
 /** The page on which the templates for message files are written. */
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
 import { drawInto, rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
@@ -111,7 +112,9 @@ export function showNewTemplate(): void {
 export async function createTemplate(): Promise<void> {
   const [name = '', folder = '', subject = '', htmlBody = ''] = ['newTplName', 'newTplFolder', 'newTplSubject', 'newTplBody'].map(typed);
   if (!name) return say('newTplWhy', 'Please enter a filename', 'late');
+  const rest = atWork(document.querySelector<HTMLButtonElement>('#newTplCard .btn.primary'), 'Creating…');
   const answer = await ask(newTemplate, { name, folder, subject, htmlBody });
+  rest();
   if (!answer.ok) return say('newTplWhy', `Error: ${answer.error || 'unknown'}`, 'late');
   document.querySelector<HTMLDialogElement>('#newTplCard')?.close();
   await listTemplates();

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, sectionHead, waitingRows } from '#core/page/kit.ts';
@@ -105,8 +106,10 @@ export async function openAddContact(type: string, id: string): Promise<void> {
     // Enter in the search has nothing to add.
     if (isAdding || document.activeElement?.matches('[type=search]')) return;
     isAdding = true;
+    const rest = atWork(dialog.querySelector<HTMLButtonElement>('button[type=submit]'), 'Adding…');
     void add(dialog, type, id, record).then(async (why) => {
       isAdding = !why;
+      rest();
       const place = dialog.querySelector('#ecWhy');
       if (place) place.textContent = why;
       if (why) return;

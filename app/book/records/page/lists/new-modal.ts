@@ -1,6 +1,7 @@
 /** The one modal in which a company, a contact, a lead or a deal is begun. Each of them brings its own form. */
 import { comparableName } from '../../shared/comparable.ts';
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
@@ -92,7 +93,11 @@ export async function saveNewEntity(): Promise<void> {
   const asked = open;
   if (!asked?.dialog.open || asked.isSaving) return;
   asked.isSaving = true;
-  const outcome = await asked.form.save().finally(() => (asked.isSaving = false));
+  const rest = atWork(asked.dialog.querySelector<HTMLButtonElement>('button[type=submit]'), 'Creating…');
+  const outcome = await asked.form.save().finally(() => {
+    asked.isSaving = false;
+    rest();
+  });
   if (typeof outcome === 'function') {
     asked.dialog.close();
     return void (await outcome());

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { ToastOptions } from '#core/page/toast.ts';
@@ -134,7 +135,8 @@ export function _actSayDone(activity: Activity | undefined, title: string = 'Tas
 
 /** Marks an activity as done, or takes it up again. The row follows at once; a refusal puts it back. */
 export async function _activitySettle(id: string, action: 'complete' | 'reopen', control: HTMLElement): Promise<void> {
-  if (control.closest('#activityDetail') && !(await saveTyped(id))) return;
+  const rest = atWork(control.closest<HTMLButtonElement>('#activityDetail button'), 'Saving…');
+  if (control.closest('#activityDetail') && !(await saveTyped(id))) return rest();
   const row = control.closest('.li');
   row?.classList.toggle('settled');
   const answer = await ask(settleActivity, { action, activityId: id });
@@ -142,6 +144,7 @@ export async function _activitySettle(id: string, action: 'complete' | 'reopen',
     document.querySelector<HTMLDialogElement>('#activityDetail')?.close();
     return void (await refresh());
   }
+  rest();
   row?.classList.toggle('settled');
   if (control instanceof HTMLInputElement) control.checked = !control.checked;
   on.showToast({ kind: 'error', title: 'Could not change that task', msg: answer.error });

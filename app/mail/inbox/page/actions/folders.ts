@@ -2,6 +2,7 @@
 import { needed } from '#core/page/form-lines.ts';
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -12,6 +13,7 @@ import { inbox } from '../state.ts';
 import { below, closePopover, nameForm, openPopover } from './popover.ts';
 
 const popId = 'zvGroupPop';
+const creating = (): (() => void) => atWork(document.querySelector<HTMLButtonElement>(`#${popId} .btn.primary`), 'Creating…');
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 
 export function _zvGroupPop(x: number, y: number, title: string, content: Html): HTMLElement {
@@ -31,7 +33,9 @@ export function _inboxFolderNew(press?: MouseEvent, moving = ''): void {
 export async function _inboxFolderCreate(moving = ''): Promise<void> {
   const name = needed('zvFldName');
   if (!name) return;
+  const rest = creating();
   const answer = await ask(changeFolders, { action: 'create', name });
+  rest();
   if (!answer.ok) return failed('Create failed', answer.error);
   inbox._inboxFolders = answer.folders;
   closePopover(popId);
@@ -83,7 +87,9 @@ export function _inboxGroupNew(press?: MouseEvent, companyId = ''): void {
 export async function _inboxGroupCreate(companyId = ''): Promise<void> {
   const name = needed('zvGrpNewName');
   if (!name) return;
+  const rest = creating();
   const answer = await ask(changeGroups, { action: 'create', name, kind: 'entity' });
+  rest();
   if (!answer.ok) return failed('Create failed', answer.error);
   Object.assign(inbox, { _inboxGroups: answer.groups, _inboxFolders: answer.folders });
   closePopover(popId);
