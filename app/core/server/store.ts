@@ -159,6 +159,8 @@ export interface Store {
 
   /** When a backup last took the database's place, 0 where none did: what was done shortly before is not on file, and what was due by then has been seen to. */
   restoredAt: number;
+  /** No database stood there when this one was opened. */
+  isNew: boolean;
   /** The folder of the database, and its file. */
   folder: string;
   path: string;

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
 import { say } from '#core/page/form-lines.ts';
 import { dismissToast, showToast, type ToastOptions } from '#core/page/toast.ts';
 import { restorePending } from '../shared/routes.ts';
@@ -18,11 +19,28 @@ function takeBack(): void {
   say('bkRestoreStatus', '');
 }
 
+/** Only a backup brings the records back, and an empty book doesn't say that it had any. */
+function tellOfMissing(): void {
+  showToast({
+    id: 'bookMissing',
+    kind: 'warning',
+    title: 'Your records are missing',
+    msg: 'The file that held them was gone when zovira started, so the book is empty. Restore your last backup to have them back.',
+    persistent: true,
+    actionLabel: 'Backups',
+    onclickJs: call('_handleCmdNavigation', { page: 'config', tab: 'backup' }),
+  });
+}
+
 /** Stands in every window while a restore waits for the next start, but for the one that was told of it as it began. */
 export async function showStagedNotice(): Promise<void> {
   const answer = await ask(restorePending, {});
   if (!answer.ok) return;
-  if (!answer.staged) return takeBack();
+  if (!answer.staged) {
+    takeBack();
+    return answer.missing ? tellOfMissing() : undefined;
+  }
+  dismissToast('bookMissing');
   if (document.getElementById(id)) return;
   showToast({
     ...whileStaged,

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { restoreFile, restorePending, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
@@ -16,6 +16,9 @@ import { writtenFiles } from './written-files.ts';
 import { _maybeAutoBackup, scheduleRoutes, writeScheduled } from './schedule.ts';
 import { _bkSyncedInBackup, localBlocked, onlyInOwnStorage, withoutOrgKey } from './shared-data.ts';
 import { makeSnapshot } from './snapshot.ts';
+
+/** Whether the database was gone at the start while snapshots of it are there; those that are made since tell nothing. */
+const missingBook: Service<Promise<boolean>> = service('a book that is missing');
 
 /** A snapshot that is due is written within this time, also on a computer that is only on for an hour. */
 const lookEveryMs = 5 * 60_000;
@@ -39,6 +42,7 @@ export const backup: ServerFeature = {
         files: async () => (await Promise.all(gather('filesOfRecords').map((of) => of(app)))).flat(),
       });
     }),
+    provide(missingBook, async (app) => app.store.isNew && (await listSnapshots(backupFolder(app))).length > 0),
     provide(scheduledBackup, (app) => ({ writeNow: () => writeScheduled(app), isBlocked: () => localBlocked(app.loadConfig()) })),
   ],
   routes: [
@@ -76,7 +80,11 @@ export const backup: ServerFeature = {
       },
       { rawBody: true },
     ),
-    answer(restorePending, {}, (_, { store }) => ({ ok: true, staged: existsSync(`${store.path}.restore`) })),
+    answer(restorePending, {}, async (_, app) => ({
+      ok: true,
+      staged: existsSync(`${app.store.path}.restore`),
+      missing: await app.use(missingBook),
+    })),
     ...scheduleRoutes,
   ],
   async erase(app) {
@@ -86,6 +94,7 @@ export const backup: ServerFeature = {
     return kept.length;
   },
   start(app) {
+    void app.use(missingBook);
     app.after('what a backup that was cut off left', 0, () => clearCutOff(app.store.folder));
     app.after('what came since a backup that was put back', 0, () => fetchAnew(app));
     app.every('the automatic backup', lookEveryMs, () => _maybeAutoBackup(app));

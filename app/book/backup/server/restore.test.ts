@@ -211,3 +211,15 @@ test('a file that is no snapshot is refused and nothing is staged', async () => 
   expect(readdirSync(app.store.folder).filter((name) => name.includes('restore'))).toEqual([]);
   await app.close();
 });
+
+test('a start without the database that the backups are of tells so, and a new book’s own backups do not', async () => {
+  const settings = { dataDir: folder() };
+  const first = await startTestApp(features, settings);
+  await snapshotOf(first);
+  expect(await first.api(restorePending, {})).toMatchObject({ missing: false });
+  await first.close();
+  rmSync(first.store.path);
+  const next = await startTestApp(features, settings);
+  expect(await next.api(restorePending, {})).toMatchObject({ missing: true });
+  await next.close();
+});

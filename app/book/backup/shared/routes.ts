@@ -90,8 +90,8 @@ export const restoreFile: Route<{ name: string; includeConfig?: boolean }, { ok:
 /** The same for a snapshot from elsewhere, which is the request's body. */
 export const restoreUpload: Route<{ includeConfig: boolean }, { ok: true } & Staged> = route('POST', '/api/backup/restore');
 
-/** Whether a snapshot waits for the next start. */
-export const restorePending: Route<object, { ok: true; staged: boolean }> = route('GET', '/api/backup/restore-pending');
+/** Whether a snapshot waits for the next start, and whether the server began an empty book where there were snapshots of one. */
+export const restorePending: Route<object, { ok: true; staged: boolean; missing: boolean }> = route('GET', '/api/backup/restore-pending');
 
 declare module '#core/shared/events.ts' {
   interface ServerEvents {

@@ -58,6 +58,9 @@ export function restoredAt(db: Database.Database): number {
   return db.prepare<[], number | null>('SELECT max(at) FROM _restored').pluck().get() ?? 0;
 }
 
+/** Whether a database stands at a path, or one that is about to take its place. */
+export const isThere = (path: string): boolean => existsSync(path) || existsSync(`${path}.restore`);
+
 /** Sets the database aside, its last writes with it, and puts a restored one in its place; false where there is none. */
 function takeRestored(path: string): boolean {
   const staged = `${path}.restore`;

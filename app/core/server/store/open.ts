@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import type { Store } from '../store.ts';
-import { openDatabase, restoredAt } from './database.ts';
+import { isThere, openDatabase, restoredAt } from './database.ts';
 import { makeKeptReads } from './kept.ts';
 import { isOfLog, makeLogReader, unlogged } from './log-reader.ts';
 import { makeLinks, type LinkSettings } from './links.ts';
@@ -14,6 +14,7 @@ export interface StoreSettings extends WriteSettings, ReadSettings, LinkSettings
 
 export function openStore(dataDir: string, settings: StoreSettings = {}): Store {
   const path = join(dataDir, 'out', 'storage', 'zovira.db');
+  const isNew = !isThere(path);
   const db = openDatabase(path);
   const tables = makeTables(db, settings.indexed);
   const kept = makeKeptReads(db);
@@ -41,6 +42,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     dropKept: kept.drop,
     backupTo: async (to: string) => void (await db.backup(to)),
     restoredAt: restoredAt(db),
+    isNew,
     folder: dirname(path),
     path,
     close() {
