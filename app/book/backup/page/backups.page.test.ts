@@ -116,6 +116,10 @@ test('the notice of a restore that waits goes with the restart that completes it
   on._zvDataChanged({ '*': 1 });
   await expect.poll(notice).toBeUndefined();
   expect(input('bkRestoreStatus').textContent).toBe('');
+
+  answers['/api/backup/restore-pending'] = { ok: true, staged: false, missing: true };
+  await showStagedNotice();
+  expect(document.querySelector('#bookMissing')?.textContent).toMatch(/Your records are missing[^]*Backups/);
 });
 
 test('an automatic backup that failed is told of once, until one is made', async () => {

@@ -45,24 +45,29 @@ test('a zone tells what waits in it since its owner last looked; one that was ta
   });
 });
 
-test('what a reader sent is filed also where the app ended between storing and filing it', async () => {
+test('what a reader sent is followed up also where the app ended after storing it, and nobody is told twice', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-zone-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true }));
   const heard: string[] = [];
-  const hears = (work: (kind: string) => unknown): ServerFeature => ({
-    zones: { onActs: ({ added }) => work(added.map(({ kind }) => kind).join()) },
+  const hears = (name: string, work: () => unknown = () => {}): ServerFeature => ({
+    zones: {
+      onActs({ added, news }) {
+        for (const { kind } of added) heard.push(`${name}: ${kind}${news.length ? ', news' : ''}`);
+        return work();
+      },
+    },
   });
   const take = (app: TestApp, items: Act[]): Promise<unknown> => app.use(zoneActivity)._roomMergeItems({}, { id: 'z' }, { items });
 
   const ending = Promise.withResolvers<void>();
-  const first = await startTestApp([hears(() => (ending.resolve(), new Promise(() => {}))), ...features], { dataDir });
+  const first = await startTestApp([hears('one', () => (ending.resolve(), new Promise(() => {}))), hears('two'), ...features], { dataDir });
   await first.store.put('prospect_room', { id: 'z', entityType: 'company', entityId: 'Comp-1', roomToken: 't' });
   void take(first, [{ kind: 'question', at: '2026-03-02T09:00:00Z', text: 'How soon?' }]);
   await ending.promise;
   await first.close();
 
-  const next = await startTestApp([hears((kinds) => heard.push(kinds)), ...features], { dataDir });
+  const next = await startTestApp([hears('one'), hears('two'), ...features], { dataDir });
   for (let time = 0; time < 2; time += 1) await take(next, []);
-  expect(heard).toEqual(['question']);
+  expect(heard).toEqual(['one: question, news', 'one: question', 'two: question, news']);
   await next.close();
 });

@@ -21,6 +21,14 @@ const rereadMs = 30 * 86_400_000;
 const spoken = new Set(['question', 'answer', 'comment']);
 const markFields = ['viewLog', 'engage', 'engageTab', 'linksTaken'] as const;
 
+/** An act that was stored and not yet followed up: whether it was news, and how many features had begun to follow it up. */
+interface Left {
+  zone: string;
+  at: string;
+  isNews: number;
+  begun: number;
+}
+
 const keyOf = ({ kind, at, name = '' }: Act): string => `${kind}|${at}|${name}`;
 
 /** Until its next publish a page names records by the ids that they had before a merge. */
@@ -33,6 +41,8 @@ function withHeirs(act: Act, heirOf: Heirs, { otherLinks = {} }: Zone): Act {
 
 /** What changes a zone's acts waits for this turn, so that no pull brings back what was just removed. */
 export const actsTurn = (id: string): string => `acts of ${id}`;
+
+type Arrived = Arrival & { late: { act: Act; left: Left }[] };
 
 export function newestAt(acts: readonly Act[] = [], floor: string = ''): string {
   return acts.reduce((newest, act) => (act?.at > newest ? act.at : newest), floor);
@@ -48,13 +58,19 @@ export function makeZoneActivity(app: App): ZoneActivity {
   let sweeping: Promise<void> | undefined;
 
   // The app may end after acts were stored and before the features have filed what they ask for.
-  store.rawExec('CREATE TABLE IF NOT EXISTS _zone_unheard (zone TEXT, at TEXT, PRIMARY KEY (zone, at)) WITHOUT ROWID');
-  const unheard = Map.groupBy(store.rawAll<{ zone: string; at: string }>('SELECT zone, at FROM _zone_unheard'), ({ zone }) => zone);
-  /** The acts of a zone that were left so. They are no news: whoever was told of them is not told again. */
-  function takeLeft({ id, activity = [] }: Zone): Act[] {
-    const times = new Set(unheard.get(id)?.map(({ at }) => at));
-    unheard.delete(id);
-    return times.size ? activity.filter((act) => act && times.has(act.at)) : [];
+  store.rawExec(
+    'CREATE TABLE IF NOT EXISTS _zone_left (zone TEXT, at TEXT, isNews INTEGER, begun INTEGER DEFAULT 0, PRIMARY KEY (zone, at)) WITHOUT ROWID',
+  );
+  const leftIn = Map.groupBy(store.rawAll<Left>('SELECT * FROM _zone_left'), ({ zone }) => zone);
+  /** The acts of a zone that were left so. */
+  function takeLeft({ id, activity = [] }: Zone): { act: Act; left: Left }[] {
+    const byTime = new Map(leftIn.get(id)?.map((left) => [left.at, left]));
+    leftIn.delete(id);
+    if (!byTime.size) return [];
+    return activity.flatMap((act) => {
+      const left = byTime.get(act?.at);
+      return left ? { act, left } : [];
+    });
   }
   const timesOf = (acts: readonly Act[]): string => JSON.stringify(acts.map(({ at }) => at));
 
@@ -80,14 +96,21 @@ export function makeZoneActivity(app: App): ZoneActivity {
     return id;
   }
 
-  async function merge(id: string, pulled: Pulled, cursors: Partial<Zone> = {}): Promise<Arrival> {
+  async function merge(id: string, pulled: Pulled, cursors: Partial<Zone> = {}): Promise<Arrived> {
     const zone = zoneOn(app, id);
     const known = new Set(zone.activity?.filter(Boolean).map(keyOf));
     const added = (pulled.items ?? []).flatMap((act) =>
       known.has(keyOf(act)) || !known.add(keyOf(act)) ? [] : withHeirs(act, app.use(heirs), zone),
     );
-    const left = takeLeft(zone);
-    if (added.length) store.rawRun('INSERT OR IGNORE INTO _zone_unheard SELECT ?, value FROM json_each(?)', [id, timesOf(added)]);
+    const me = app.use(zoneDesk).me();
+    const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
+    const late = takeLeft(zone);
+    if (added.length)
+      store.rawRun(
+        `INSERT OR IGNORE INTO _zone_left (zone, at, isNews)
+          SELECT ?, value, value IN (SELECT value FROM json_each(?)) FROM json_each(?)`,
+        [id, timesOf(news), timesOf(added)],
+      );
     const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
     const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);
     // What came another way counts as no pull: the first one asks for all that readers did until then.
@@ -98,12 +121,11 @@ export function makeZoneActivity(app: App): ZoneActivity {
       activity: [...(zone.activity ?? []), ...added],
       ...(isPulled && { lastPulledAt: isoAt(app.now()) }),
     };
-    const me = app.use(zoneDesk).me();
-    const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
     return {
       zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone,
-      added: [...left, ...added],
+      added: [...late.map(({ act }) => act), ...added],
       news,
+      late,
       fileTask,
     };
   }
@@ -116,7 +138,7 @@ export function makeZoneActivity(app: App): ZoneActivity {
     app.after('a page that the service lost', 0, () => app.use(publishing).republish(id, (content) => content, { quiet: true }));
   }
 
-  async function pull(config: Config, id: string): Promise<Arrival> {
+  async function pull(config: Config, id: string): Promise<Arrived> {
     const zone = zoneOn(app, id);
     const { roomToken, reread1120, pulledUntil = '', lastPulledAt = '' } = zone;
     if (!roomToken) throw new Error('Publish the zone first.');
@@ -140,20 +162,28 @@ export function makeZoneActivity(app: App): ZoneActivity {
   }
 
   /** The features hear of new acts after the zone's turn, so that they may take it themselves. */
-  async function takeIn(id: string, work: () => Promise<Arrival>): Promise<Merged> {
+  async function takeIn(id: string, work: () => Promise<Arrived>): Promise<Merged> {
     const arrival = await inTurn(actsTurn(id), work).catch((error: unknown) => reasonOf(error) || 'sync failed');
     if (typeof arrival === 'string') return { ok: false, error: arrival };
     // The booking page is no zone: its owner reads what comes there.
     const isHeard = arrival.added.length > 0 && arrival.zone.entityType !== 'booking';
-    for (const hooks of isHeard ? app.gather('zones') : []) {
+    for (const [before, hooks] of isHeard ? app.gather('zones').entries() : []) {
+      if (!hooks.onActs) continue;
+      // Whoever had begun with an act may have told somebody, and is not to tell them twice.
+      const late = arrival.late.flatMap(({ act, left }) => (left.isNews && left.begun <= before ? act : []));
+      store.rawRun('UPDATE _zone_left SET begun = max(begun, ?) WHERE zone = ? AND at IN (SELECT value FROM json_each(?))', [
+        before + 1,
+        id,
+        timesOf(arrival.added),
+      ]);
       try {
-        await hooks.onActs?.(arrival, app);
+        await hooks.onActs({ ...arrival, news: [...late, ...arrival.news] }, app);
       } catch (error) {
         app.log(`[zones] what came in ${id} was not followed up: ${reasonOf(error)}`);
       }
     }
     if (arrival.added.length)
-      store.rawRun('DELETE FROM _zone_unheard WHERE zone = ? AND at IN (SELECT value FROM json_each(?))', [id, timesOf(arrival.added)]);
+      store.rawRun('DELETE FROM _zone_left WHERE zone = ? AND at IN (SELECT value FROM json_each(?))', [id, timesOf(arrival.added)]);
     return { ok: true, added: arrival.added, activity: arrival.zone.activity ?? [] };
   }
 
