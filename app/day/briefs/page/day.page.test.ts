@@ -280,7 +280,7 @@ test('a draft is sent by the second press, as edited; after a refused save nothi
   await on._briefDraftSaveSend('d1', again);
   await on._briefDraftSaveSend('d1', again);
   expect([sent('/api/brief/draft').at(-1), sent('/api/brief/send-draft')]).toEqual([
-    { id: 'd1', subject: 'Hello', body: 'Hi Dana, Thursday?' },
+    { id: 'd1', subject: 'Hello', body: 'Hi Dana, Thursday?', before: { subject: 'Hello', body: 'Hi Dana' } },
     [{ id: 'd1' }],
   ]);
 });
