@@ -5,6 +5,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { saveBackupSettings } from '#book/backup/shared/routes.ts';
 import { features } from '#features.server.ts';
+import { documentation } from '#frame/help/server/door.ts';
 import { setupState } from '#frame/help/shared/docs.ts';
 import { backupNow } from '../shared/backup-now.ts';
 import { readTargets, saveTargets } from '../shared/targets.ts';
@@ -65,7 +66,11 @@ test('the setup is measured by what the install holds, and its next step is the 
     return state.ok && [state.done, state.complete, state.next?.title];
   };
   expect(await next()).toEqual([0, false, 'Connect your mailbox']);
+  // Also whoever asks the chat for it before there is an AI is led there.
+  const asked = (): Promise<unknown> => app.use(documentation).withoutAi('connect my mail');
+  expect(await asked()).toMatchObject({ actions: [{ type: 'walkthrough', key: 'connect_mail' }] });
   await app.saveConfig({ gmailEmail: 'me@gmail.com', gmailAppPassword: 'secret', backupSchedule: 'daily' });
+  expect(await asked()).toBeUndefined();
   await app.store.put('contact', { id: 'example', firstName: 'Ida', vertical: 'real_estate' } as object as { id: string });
   expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
   // They are in the mail.

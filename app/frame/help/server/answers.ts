@@ -21,6 +21,9 @@ const asksHow =
 
 const asksSetup = /\b(?:walk me through|set(?:ting)? (?:\w+ )?up|just installed|get(?:ting)? started)\b/i;
 
+/** What the setup begins with. */
+const asksForMail = /\bconnect (?:\w+ )?(?:e-?mail|mail|mailbox|inbox|gmail|outlook)\b/i;
+
 const passage = ({ t, b, h }: DocsRow): string => `## ${t}\n${b}${phrase('\nUnder the hood: ', h)}`;
 
 export function makeDocumentation(app: App): Documentation {
@@ -30,8 +33,9 @@ export function makeDocumentation(app: App): Documentation {
   }
   return {
     async withoutAi(question) {
-      const setup = asksSetup.test(question) ? await setupNow() : undefined;
-      return setup?.next ? setupAnswer(setup) : undefined;
+      const isForMail = asksForMail.test(question);
+      const setup = isForMail || asksSetup.test(question) ? await setupNow() : undefined;
+      return setup?.next && (!isForMail || setup.next.open === 'connect_mail') ? setupAnswer(setup) : undefined;
     },
     async forAssistant(question, help) {
       const intro = help && [`About the page "${help.title}": ${help.body}`, ...help.tips].join('\n- ');
