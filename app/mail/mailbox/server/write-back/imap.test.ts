@@ -148,6 +148,6 @@ test('what the mail server refuses for a moment is done later, in the order of t
   await expect.poll(refusals, often).toBe(4);
   delete mailbox.refuses;
   app.use(writeBack).retry();
-  await expect.poll(() => onServer(), often).toEqual(['one \\Seen']);
-  expect(await onServer('Trash')).toEqual(['two \\Seen']);
+  await expect.poll(() => onServer('Trash'), often).toEqual(['two \\Seen']);
+  expect(await onServer()).toEqual(['one \\Seen']);
 });
