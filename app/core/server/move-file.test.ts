@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
@@ -14,6 +14,10 @@ test('a copy stands under its name only once it is whole, and never over another
   truncateSync(from, bytes);
   writeFileSync(other, 'mine');
 
+  // Two copies that were cut short, of which one may still go on.
+  for (const name of ['zovira-00000001.partial', 'zovira-00000002.partial']) writeFileSync(join(folder, name), 'a part');
+  utimesSync(join(folder, 'zovira-00000001.partial'), 0, 0);
+
   const sizes = new Set<number>();
   let isDone = false;
   const copied = copyAnew(from, to).finally(() => (isDone = true));
@@ -26,5 +30,5 @@ test('a copy stands under its name only once it is whole, and never over another
 
   await expect(copyAnew(from, other)).rejects.toSatisfy(isTaken);
   expect(readFileSync(other, 'utf8')).toBe('mine');
-  expect(readdirSync(folder).toSorted()).toEqual(['from', 'other', 'to']);
+  expect(readdirSync(folder).toSorted()).toEqual(['from', 'other', 'to', 'zovira-00000002.partial']);
 });

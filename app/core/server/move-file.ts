@@ -1,12 +1,23 @@
 import { randomBytes } from 'node:crypto';
 import { constants, existsSync, renameSync } from 'node:fs';
-import { copyFile, link, mkdir, open, rm, stat, unlink } from 'node:fs/promises';
+import { copyFile, link, mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export const isTaken = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === 'EEXIST';
 
 function refuseTaken(path: string): void {
   if (existsSync(path)) throw Object.assign(new Error(`a file stands at ${path} already`), { code: 'EEXIST', syscall: 'copyfile' });
+}
+
+const dayMs = 24 * 60 * 60_000;
+
+/** What was not written on for a day was cut short: each takes a whole file's room. */
+async function clearCutOff(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!/^zovira-[0-9a-f]{8}\.partial$/.test(name)) continue;
+    const path = join(folder, name);
+    if (Date.now() - (await stat(path)).mtimeMs > dayMs) await rm(path);
+  }
 }
 
 /**
@@ -16,6 +27,7 @@ function refuseTaken(path: string): void {
 export async function copyAnew(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
   refuseTaken(to);
+  await clearCutOff(dirname(to)).catch(() => {});
   const growing = join(dirname(to), `zovira-${randomBytes(4).toString('hex')}.partial`);
   try {
     await copyFile(from, growing, constants.COPYFILE_FICLONE);
