@@ -71,8 +71,13 @@ test('a deal shows its other fields plainly, also those that wait to be filled i
     stage: 'Proposal',
     region: 'North',
     syncedAt: '2019-01-01T08:00',
+    vertical: 'real_estate',
+    createdByInstallId: 'inst_5cc388083b1f3440',
+    contactId: 'contact-1',
   })!;
-  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po numberKept by the appSynced atTue, Jan 1, 2019 · 8:00\sAM$/);
+  expect(plain(body)).toMatch(
+    /^Additional fieldsRegionNorthNot filled in Po numberKept by the appSynced atTue, Jan 1, 2019 · 8:00\sAMVerticalReal estate$/,
+  );
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 

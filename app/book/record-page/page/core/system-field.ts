@@ -61,6 +61,8 @@ const ownId = /^[a-z][a-zA-Z\d]*Id$/;
 const ownVerdict = /^[a-z][a-zA-Z\d]*(?:Confidence|Why|Auto)$/;
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
 const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}([-:][\da-f]{4,})*$|^\d{6,}$/i;
+/** An id tells a reader nothing. */
+export const isMadeId = (value: unknown): boolean => typeof value === 'string' && ID_VAL.test(value);
 const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched|hot)at$/;
 const verdicts = ['Why', 'Confidence', 'Auto'];
 

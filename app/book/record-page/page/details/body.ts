@@ -4,7 +4,7 @@ import { _recKey } from '#book/records/shared/cell-value.ts';
 import { isCounted } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { fieldLabel } from '../core/core-types.ts';
-import { _zvFieldLocked } from '../core/system-field.ts';
+import { _zvFieldLocked, isMadeId } from '../core/system-field.ts';
 import { typeOf } from '../fields/field-type.ts';
 import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
 
@@ -45,9 +45,12 @@ export function plainFields(drawn: Drawn, heading = ''): Html {
   return html`${lines.length > 0 && html`${heading && html`<h3>${heading}</h3>`}<dl class="facts">${lines}</dl>`}${notFilled(drawn, blank)}`;
 }
 
-/** What the app keeps for itself, folded until somebody asks. */
+/** What the app keeps for itself and a person can read, folded until somebody asks. */
 export function keptFields(drawn: Drawn): Html | '' {
-  const lines = linesOf(drawn);
+  const lines = linesOf(
+    drawn,
+    drawn.keys.filter((key) => !isMadeId(drawn.record[key])),
+  );
   return lines.length ? html`<details class="kept-fields"><summary>Kept by the app</summary><dl class="facts">${lines}</dl></details>` : '';
 }
 

@@ -33,6 +33,7 @@ const keyWords = (text: string): string => capital(text.replaceAll('_', ' '));
 /** The fields that hold something else than what a reader is told. */
 const inWords: { readonly [key: string]: (text: string) => string } = {
   event_type: keyWords,
+  vertical: keyWords,
   eventFormat: keyWords,
   source: sourceWords,
   ownerAbsentee: ownerPostWords,
