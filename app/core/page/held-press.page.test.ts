@@ -84,6 +84,18 @@ test('Enter pressed twice answers no question that the first press asked, and op
   opener.remove();
 });
 
+test('Enter that is held down presses once, and goes on only where lines are written', () => {
+  const goesOn = (name: string, ctrlKey = false): boolean => {
+    const target = document.body.appendChild(document.createElement(name));
+    const [, again] = [false, true].map((repeat) =>
+      target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, ctrlKey, bubbles: true, cancelable: true })),
+    );
+    target.remove();
+    return again!;
+  };
+  expect([goesOn('button'), goesOn('input'), goesOn('textarea'), goesOn('textarea', true)]).toEqual([false, false, true, false]);
+});
+
 test('whoever has just sent something by Ctrl and Enter may press the next button at once', () => {
   const enter = (target: Element, ctrlKey = false): boolean =>
     target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey, bubbles: true, cancelable: true }));

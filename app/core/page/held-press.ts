@@ -55,8 +55,10 @@ addEventListener(
     if (key !== 'Enter' || hasControl !== entered.hasControl) entered.at = -Infinity;
     if (key !== 'Enter' || !(target instanceof HTMLElement)) return;
     const deed = `${deedOf(target)} ${target.textContent}`;
+    // Held down, it goes on writing lines, but presses only once.
+    const isHeld = press.repeat && (hasControl || !target.closest('textarea, [contenteditable]'));
     const isLate =
-      target.matches('button, a, summary') && at - entered.at < seenMs && (deed !== entered.deed || target.matches('.primary'));
+      isHeld || (target.matches('button, a, summary') && at - entered.at < seenMs && (deed !== entered.deed || target.matches('.primary')));
     entered = { deed: isLate ? entered.deed : deed, at, hasControl };
     if (!isLate) return;
     press.preventDefault();
