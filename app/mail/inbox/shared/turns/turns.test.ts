@@ -57,6 +57,23 @@ describe('twelve mails from four mail programs', () => {
   });
 });
 
+test('a mail to oneself, which was both sent and received, is one turn', () => {
+  const note = { from: elin, body: 'Call the yard.', messageId: '<note@quorvel.example>' };
+  const mails = [
+    { ...note, id: 'snd', dir: 'out' },
+    { ...note, id: 'got', dir: 'in' },
+    { from: elin, dir: 'in', body: 'And the dock.' },
+  ];
+  expect(
+    threadTurns(mails, self)
+      .map(({ mId, text }) => [mId, text])
+      .toSorted(),
+  ).toEqual([
+    ['', 'And the dock.'],
+    ['snd', 'Call the yard.'],
+  ]);
+});
+
 describe('who spoke', () => {
   test.each([
     ['Hale', '', 'in'],

@@ -1,7 +1,7 @@
 /** A thread as the things its people said, each once, however often the mails quote one another. */
 import { readWhen } from '#day/calendar/shared/written-time.ts';
 import { _zvBareAddr, _zvNameFlip, lettersOf, writtenName } from './names.ts';
-import { _mailDirOf, timeOf } from './threads.ts';
+import { _mailDirOf, bare, timeOf } from './threads.ts';
 import { _zvStripSignature, _zvTopOf, withoutLastRule } from './trimming.ts';
 
 interface Piece {
@@ -15,6 +15,7 @@ interface Piece {
 /** What the pipeline reads of a message. */
 export interface Spoken {
   id?: string;
+  messageId?: string;
   dir?: string;
   direction?: string;
   from?: string;
@@ -182,9 +183,16 @@ export function turnTime({ si = 0, date = '', mAt }: Partial<Pick<Turn, 'si' | '
   return written > 0 && written < carried ? written : carried - si * 60_000;
 }
 
+/** Whoever writes to themselves has the mail as sent and as received: it was said once. */
+function withoutReturned(messages: readonly Spoken[]): Spoken[] {
+  const idOf = ({ messageId = '' }: Spoken): string => bare(messageId.trim());
+  const sent = new Set(messages.filter((message) => _mailDirOf(message) === 'out').map(idOf));
+  return messages.filter((message) => _mailDirOf(message) === 'out' || !idOf(message) || !sent.has(idOf(message)));
+}
+
 /** The turns of a thread's messages, the newest first. */
 export function threadTurns(messages: readonly Spoken[], self: Self): Turn[] {
-  const timed = withoutEchoes(flatten(messages, self)).map((turn) => ({ turn, time: turnTime(turn) }));
+  const timed = withoutEchoes(flatten(withoutReturned(messages), self)).map((turn) => ({ turn, time: turnTime(turn) }));
   return timed
     .reverse()
     .sort((a, b) => b.time - a.time)
