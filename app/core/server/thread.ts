@@ -7,6 +7,8 @@ type Said<Answer> = { ok: true; answer: Answer } | { ok: false; error: string };
 export interface ThreadLimits {
   seconds: number;
   heapMb: number;
+  /** For buffers, which lie outside the heap, such as a stream that was unpacked; as much as the heap unless told otherwise. */
+  buffersMb?: number;
 }
 
 /**
@@ -17,12 +19,21 @@ export function inThread<Job, Answer>(module: URL, job: Job, limits?: ThreadLimi
   return new Promise((done, failed) => {
     const stopped = (message: string): void => failed(new Error(message, { cause: 'no worker' }));
     const worker = new Worker(module, { workerData: job, ...(limits && { resourceLimits: { maxOldGenerationSizeMb: limits.heapMb } }) });
-    const giveUp = (): void => {
-      failed(new Error('This file takes too long to read.'));
+    const giveUp = (reason: string): void => {
+      failed(new Error(reason));
       void worker.terminate();
     };
-    const patience = limits && setTimeout(giveUp, limits.seconds * 1000).unref();
-    worker.once('exit', () => clearTimeout(patience));
+    if (limits) {
+      const { seconds, heapMb, buffersMb = heapMb } = limits;
+      const patience = setTimeout(() => giveUp('This file takes too long to read.'), seconds * 1000).unref();
+      const measure = async (): Promise<void> => {
+        // One that has just ended has none.
+        const used = await worker.getHeapStatistics().catch(() => null);
+        if (used && used.external_memory > buffersMb * 1024 ** 2) giveUp('This file takes too much memory to read.');
+      };
+      const watch = setInterval(() => void measure(), 100).unref();
+      worker.once('exit', () => (clearTimeout(patience), clearInterval(watch)));
+    }
     worker.once('message', (said: Said<Answer>) => (said.ok ? done(said.answer) : failed(new Error(said.error))));
     worker.once('error', (error: Error) => stopped(error.message));
     worker.once('exit', (code) => stopped(`the worker stopped (${code})`));

@@ -6,7 +6,7 @@ export interface Sheet {
   rows: string[][];
 }
 
-export const workbookLimits: ThreadLimits = { seconds: 120, heapMb: 2048 };
+export const workbookLimits: ThreadLimits = { seconds: 120, heapMb: 2048, buffersMb: 4096 };
 
 /** The sheets of a workbook (.xlsx, .xls, .ods, .numbers), or the one of a .csv file, read in a thread of its own. Throws for any other file. */
 export function readWorkbook(path: string): Promise<Sheet[]> {

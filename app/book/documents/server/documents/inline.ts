@@ -5,8 +5,9 @@ import { decodeText } from '#core/server/csv.ts';
 import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { reasonSentence } from '#core/server/trouble.ts';
 import { extensionOf, isHeic, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
+import { readLimits } from '../extraction/extract-text.ts';
 import { textToRead } from '../extraction/mail-text.ts';
 import { _icnsPng, jpegOf } from './pictures.ts';
 import type { PdfLook } from './quiet-pdf-thread.ts';
@@ -66,8 +67,10 @@ export async function asShown(app: App, path: string, name: string, mime?: strin
       : shown('text/plain; charset=utf-8', name, words, nothingRuns);
   }
   if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
-  const look = await inThread<string, PdfLook>(new URL('./quiet-pdf-thread.ts', import.meta.url), path).catch((error: Error) => error);
-  if (look instanceof Error) return refuse(415, `This PDF can’t be shown here: ${reasonOf(look)}. Save the file to open it elsewhere.`);
+  const thread = new URL('./quiet-pdf-thread.ts', import.meta.url);
+  const look = await inThread<string, PdfLook>(thread, path, readLimits).catch((error: Error) => error);
+  if (look instanceof Error)
+    return refuse(415, `This PDF can’t be shown here: ${reasonSentence(look)} Save the file to open it elsewhere.`);
   const { isPdf, isQuiet } = look;
   // What a site sent in its place, such as a page to log in, or a download that broke off at its start.
   if (!isPdf) return refuse(415, 'This file is called a PDF, but it holds none. It may have to be downloaded again.');

@@ -11,10 +11,10 @@ export type ReadJob = { path: string; want: Format | 'cover' | 'docx-html' };
 
 /** As much as is kept of any file's text. */
 export const mostChars = 1_000_000;
-const limits: ThreadLimits = { seconds: 90, heapMb: 1024 };
+export const readLimits: ThreadLimits = { seconds: 90, heapMb: 1024 };
 
 export function readInThread(job: ReadJob): Promise<Extraction> {
-  return inThread<ReadJob, Extraction>(new URL('./read-thread.ts', import.meta.url), job, limits);
+  return inThread<ReadJob, Extraction>(new URL('./read-thread.ts', import.meta.url), job, readLimits);
 }
 
 export function formatOf(filename: string, mime: string): Format | 'text' | undefined {
