@@ -53,7 +53,7 @@ test('from a company’s page into its Deep Dive: a note stays there, a reply is
   await words.click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'New lead from this' }).click();
   const form = page.getByRole('dialog', { name: 'New lead from this email' });
-  await form.getByLabel('E-mail').fill('norwell@elsewhere.example');
+  await form.getByLabel('Email').fill('norwell@elsewhere.example');
   await form.getByRole('button', { name: 'Save as a new lead' }).click();
   await expect.poll(async () => (await all('lead')).map(({ email }) => email)).toContain('norwell@elsewhere.example');
 });

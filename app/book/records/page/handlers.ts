@@ -1,3 +1,4 @@
+export { _fmUnhide, renderHiddenFieldsList } from './fields/hidden-fields.ts';
 export { _acctTeamCellStr, _etRowVal } from '../shared/cell-value.ts';
 export { _etIsNumeric } from '../shared/cell-order.ts';
 export { _cfActive, _cfMatch, _cfNorm } from '../shared/column-filter.ts';

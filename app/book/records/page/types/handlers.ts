@@ -1,6 +1,5 @@
 export { _fmChoicesOf, _fmKindOf } from '../fields/declared.ts';
 export { _fmLabelInput, _fmOfferLabels } from '../fields/labels.ts';
-export { _fmUnhide, renderHiddenFieldsList } from '../fields/hidden-fields.ts';
 export {
   _fmDeleted,
   _fmFields,
