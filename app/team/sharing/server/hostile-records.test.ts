@@ -66,4 +66,12 @@ test('whatever another install sends, it is taken or dropped without a fault, an
   await send('ben@quill.example', 60);
   expect([...faults]).toEqual([]);
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harlow' });
+
+  // The cards of a shared account show its fields as they are.
+  const odd = { name: 'Renewal', stage: { a: 1 }, value: [{}], closeDate: 5, products: ['Crates', {}] };
+  const node = { id: 'deal', share: 'shared', entityType: 'opportunity', payload: odd };
+  const record = { id: 'r', kind: 'room_item', fromEmail: 'ben@quill.example', toEmail: own.ownerEmail, roomId: 'room-1', node };
+  await kinds.find(([kind]) => kind === 'room_item')![1].take(record, app);
+  const taken = app.store.get('shared_room', 'room-1')?.nodes?.find(({ id }) => id === 'deal');
+  expect(taken?.payload).toEqual({ name: 'Renewal', closeDate: '5', products: ['Crates', ''] });
 });

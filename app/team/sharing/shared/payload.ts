@@ -1,7 +1,7 @@
 // What of a record may travel into a room.
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _splitTech, oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { valueKindOf } from '#book/records/shared/typed-field.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 
@@ -51,8 +51,8 @@ for (const field of words('tech_stack products mentions summary data value size 
 export const hasValue = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
 
 function projectRow(row: unknown, keys: readonly string[] | null): unknown {
-  if (!keys) return String(row ?? '').slice(0, 200);
-  const fields = Object.entries(typeof row === 'object' && row ? row : {}).filter(([key, value]) => keys.includes(key) && hasValue(value));
+  if (!keys) return text(row).slice(0, 200);
+  const fields = Object.entries(typeof row === 'object' && row ? row : {}).filter(([key, value]) => keys.includes(key) && text(value));
   return Object.fromEntries(fields.map(([key, value]) => [key, String(value).slice(0, 400)]));
 }
 

@@ -3,6 +3,8 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { isIdOrMoment, labelOf } from '#book/records/shared/columns.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { _shareReadValue } from '../../shared/payload.ts';
 import {
   _roomMergeInbound,
   _roomOwnedByMe,
@@ -35,14 +37,21 @@ export const member: z.ZodType<TeamMember> = z.object({
   pending: flag,
 });
 const members = z.array(member).optional();
-const node = z.object({
-  id: z.string().min(1),
-  share: z.enum(['shared', 'context', 'provisioned']),
-  entityType: z.string(),
-  ...textFields('sharedId', 'parentSharedId', 'kind', 'label', 'sharedBy', 'sharedAt'),
-  originRef: z.object(textFields('installId', 'type', 'id')).optional(),
-  payload: z.record(z.string(), z.unknown()).optional(),
-});
+const node = z
+  .object({
+    id: z.string().min(1),
+    share: z.enum(['shared', 'context', 'provisioned']),
+    entityType: z.string(),
+    ...textFields('sharedId', 'parentSharedId', 'kind', 'label', 'sharedBy', 'sharedAt'),
+    originRef: z.object(textFields('installId', 'type', 'id')).optional(),
+    payload: z.record(z.string(), z.unknown()).optional(),
+  })
+  .transform(({ payload, ...item }) => ({ ...item, ...(payload && { payload: readPayload(item.entityType, payload) }) }));
+/** The cards of a room show these as they are. */
+function readPayload(type: string, payload: Fields): Fields {
+  const read = Object.entries(payload).map(([key, value]) => [key, _shareReadValue(type, key, value)] as const);
+  return Object.fromEntries(read.filter(([, value]) => value !== undefined));
+}
 /** Other features keep fields of their own on a room. */
 const wholeRoom = z.looseObject({
   id: z.string().min(1),
