@@ -1,6 +1,6 @@
 // The app's own MCP server. An outside assistant starts this program and speaks to it over its standard input and output. It
 // holds nothing of the book: all that it reads and writes goes through the routes of the running app.
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as turn, setTimeout as pause } from 'node:timers/promises';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
@@ -144,6 +144,8 @@ server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await lis
 server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
   // Who thinks better of it at once says so right behind the call.
   await pause(20);
+  // On a busy machine that word may have come by now, and still be unread.
+  await turn();
   if (signal.aborted) return { content: [{ type: 'text', text: 'Cancelled: nothing was done.' }], isError: true };
   const { result, failed = false } = await callOnce(params.name, params.arguments ?? {}, signal);
   // Some texts are cut to fit, also within an emoji.
