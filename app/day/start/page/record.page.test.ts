@@ -106,7 +106,11 @@ test('the record menu ticks what the record is marked as, and offers nothing tha
   on._zvsRecMenu(document.getElementById('zvsRecMore')!);
   const entry = (label: string): HTMLButtonElement | undefined =>
     [...document.querySelectorAll<HTMLButtonElement>('#zvsRecMenu button')].find(({ textContent }) => textContent.trim() === label);
-  expect([entry('Opted out')?.ariaChecked, entry('Mark inactive')?.disabled, entry('Ask')?.ariaChecked]).toEqual(['true', true, null]);
+  expect([entry('Opted out')?.ariaChecked, entry('Mark inactive')?.ariaDisabled, entry('Ask')?.ariaChecked]).toEqual([
+    'true',
+    'true',
+    null,
+  ]);
 });
 
 test('a record that was renamed is offered once on the home page, by its new name', () => {

@@ -234,7 +234,7 @@ test('a quote lands where readers see it, and they are told of it only when they
   const toldOf = (): unknown[] => served.asked.filter(({ path }) => path === '/api/room/usage');
   await on._rbQuotePick('price');
   // A deal's page has its quote from the account.
-  expect(served.asked.at(-1)?.query.get('includeRelated')).toBe('true');
+  expect(served.asked.findLast(({ path }) => path === '/api/documents')?.query.get('includeRelated')).toBe('true');
   vi.useFakeTimers();
   await on._rbQuoteLink('price', 0);
   vi.runAllTimers();
