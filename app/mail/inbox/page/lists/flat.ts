@@ -188,7 +188,9 @@ export async function _inboxLoadInbox(): Promise<void> {
   if (failure) return showInstead(place, empty({ text: failure.message, action: tryAgain(call('_inboxLoadInbox')), alert: true }).text);
   if (!isSame) place.scrollTop = 0;
   show(place, paged);
-  knowPeople(paged, first, first + rowsAfter);
+  // A list that grew or shrank is looked at elsewhere than before.
+  const top = Math.floor(place.scrollTop / rowHeight);
+  knowPeople(paged, top, top + rowsAfter);
   if (!paged.total) rewriteInto('inbFlatNone', paged.query.q ? empty({ text: 'No mail matches this search.' }) : noMail('Nothing here.'));
   if (isSame) _inboxRowSelPaint();
   else pickFrom(flatList);

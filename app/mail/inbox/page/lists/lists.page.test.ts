@@ -99,7 +99,7 @@ describe('the flat list', () => {
   test('whoever has a picture shows it before their mail is opened', async () => {
     const before = answers['/api/people/enrich'];
     onTestFinished(() => void (answers['/api/people/enrich'] = before));
-    const photo = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+    const photo = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
     answers['/api/people/enrich'] = { ok: true, people: { 'elin@marsvik.example': { contactId: 'p1', photo } } };
     stored = [mail('hers', 23, { from: 'Elin Berg <elin@marsvik.example>' })];
     await on.loadInboxPage();
