@@ -88,7 +88,7 @@ test('of the windows that ask at once, one reminds of a meeting; a notice that w
     await page.goto(app.server.address);
     pages.push(page);
   }
-  for (const page of pages) await page.waitForFunction('window._zvMeetRemindPoll && window._engLoad');
+  for (const page of pages) await page.waitForFunction(() => '_zvMeetRemindPoll' in globalThis && '_engLoad' in globalThis);
   const start = new Date(Date.now() + 8 * 60_000).toISOString();
   const activity = { activityType: 'meeting', subject: 'Prices', status: 'open', meetingStart: start };
   const { path, body = '' } = request(createActivity, { action: 'create', activity });

@@ -113,7 +113,7 @@ test('a restore that waits is told in every window, also in one that opens later
   await using app = await startApp();
   const page = await app.open();
   const { path } = (await (await app.request('/api/backup/snapshot?dest=folder')).json()) as { path: string };
-  await page.waitForFunction('typeof _openEntityPage === "function"');
+  await page.waitForFunction(() => '_openEntityPage' in globalThis);
   const body = JSON.stringify({ name: path.split(/[\\/]/).at(-1), includeConfig: false });
   await app.request('/api/backup/restore-file', { method: 'POST', headers: { 'content-type': 'application/json' }, body });
   for (const window of [page, await app.open()]) await window.locator('.toast', { hasText: 'A restore is waiting' }).waitFor();
